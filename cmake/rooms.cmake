@@ -1,0 +1,116 @@
+# How the folders below src/ become targets. A new file needs no entry anywhere:
+#   src/<room>/**/*.cpp        the static library room_<room>
+#   src/<room>/**/*_level.cpp  compiled once per processor level, with H264OUT_LEVEL
+#                              naming the level's namespace
+#   tests/<room>/*.cpp         the GoogleTest program <room>_tests
+#   bench/<room>/*.cpp         the Google Benchmark program <room>_bench
+
+set(H264OUT_LEVELS plain sse2 ssse3 sse41 avx avx2)
+set(H264OUT_FLAGS_plain -O2 -fno-tree-vectorize -fno-tree-slp-vectorize)
+set(H264OUT_FLAGS_sse2 -O3 -msse2)
+set(H264OUT_FLAGS_ssse3 -O3 -mssse3)
+set(H264OUT_FLAGS_sse41 -O3 -msse4.1)
+set(H264OUT_FLAGS_avx -O3 -mavx)
+set(H264OUT_FLAGS_avx2 -O3 -mavx2)
+
+set(H264OUT_LOWER_ROOMS "")
+
+function(h264out_floor)
+  foreach(room ${ARGN})
+    h264out_room(${room})
+  endforeach()
+  foreach(room ${ARGN})
+    list(APPEND H264OUT_LOWER_ROOMS room_${room})
+  endforeach()
+  set(H264OUT_LOWER_ROOMS ${H264OUT_LOWER_ROOMS} PARENT_SCOPE)
+endfunction()
+
+function(h264out_room room)
+  set(dir ${PROJECT_SOURCE_DIR}/src/${room})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${dir}/*.cpp)
+  set(level_sources ${sources})
+  list(FILTER level_sources INCLUDE REGEX "_level\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_level\\.cpp$")
+
+  # The include path of a room holds a link to itself and those of the floors below,
+  # so an include of a higher floor does not compile.
+  set(view ${PROJECT_BINARY_DIR}/rooms/${room})
+  file(MAKE_DIRECTORY ${view})
+  file(CREATE_LINK ${dir} ${view}/${room} SYMBOLIC)
+  set(includes ${view} ${PROJECT_SOURCE_DIR}/include)
+
+  if(sources OR level_sources)
+    add_library(room_${room} STATIC ${sources})
+    set(kind PUBLIC)
+    foreach(level ${H264OUT_LEVELS})
+      if(level_sources)
+        add_library(room_${room}_${level} OBJECT ${level_sources})
+        target_include_directories(room_${room}_${level} PRIVATE ${includes})
+        target_link_libraries(room_${room}_${level} PRIVATE ${H264OUT_LOWER_ROOMS})
+        target_compile_definitions(room_${room}_${level} PRIVATE H264OUT_LEVEL=${level} H264OUT_LEVEL_${level}=1)
+        target_compile_options(room_${room}_${level} PRIVATE ${H264OUT_FLAGS_${level}})
+        target_sources(room_${room} PRIVATE $<TARGET_OBJECTS:room_${room}_${level}>)
+      endif()
+    endforeach()
+    set_target_properties(room_${room} PROPERTIES LINKER_LANGUAGE CXX)
+  else()
+    add_library(room_${room} INTERFACE)
+    set(kind INTERFACE)
+  endif()
+  target_include_directories(room_${room} ${kind} ${includes})
+  target_link_libraries(room_${room} ${kind} ${H264OUT_LOWER_ROOMS} Threads::Threads ${CMAKE_DL_LIBS})
+
+  file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${room}/*.cpp)
+  if(tests)
+    add_executable(${room}_tests ${tests})
+    target_link_libraries(${room}_tests PRIVATE room_${room} GTest::gtest GTest::gtest_main)
+    target_include_directories(${room}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_compile_definitions(${room}_tests PRIVATE TEST_DATA_DIR="${PROJECT_SOURCE_DIR}/tests/${room}")
+    gtest_discover_tests(${room}_tests TEST_PREFIX "${room}/" DISCOVERY_MODE PRE_TEST
+                         DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300 LABELS ${room})
+  endif()
+
+  file(GLOB benches CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/${room}/*.cpp)
+  if(benches AND H264OUT_BENCH)
+    find_package(benchmark REQUIRED)
+    add_executable(${room}_bench ${benches})
+    target_link_libraries(${room}_bench PRIVATE room_${room} benchmark::benchmark benchmark::benchmark_main)
+  endif()
+endfunction()
+
+# The one shared object: everything inside, only the exported functions visible.
+function(h264out_library)
+  if(NOT EXISTS ${PROJECT_SOURCE_DIR}/src/api/exports.cpp)
+    return()
+  endif()
+  set(map ${PROJECT_SOURCE_DIR}/cmake/exports.map)
+  file(WRITE ${PROJECT_BINARY_DIR}/empty.cpp "")
+  add_library(h264out SHARED ${PROJECT_BINARY_DIR}/empty.cpp)
+  target_link_libraries(h264out PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,room_api>)
+  target_include_directories(h264out INTERFACE ${PROJECT_SOURCE_DIR}/include)
+  target_link_options(h264out PRIVATE -Wl,--version-script=${map} -Wl,--exclude-libs,ALL)
+  set_target_properties(h264out PROPERTIES LINK_DEPENDS ${map} VERSION ${PROJECT_VERSION}
+                        SOVERSION ${PROJECT_VERSION_MAJOR})
+endfunction()
+
+# The example host: the public header and the shared object, nothing else.
+function(h264out_host)
+  file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/host/*.cpp)
+  if(sources AND TARGET h264out)
+    add_executable(h264enc ${sources})
+    target_link_libraries(h264enc PRIVATE h264out)
+  endif()
+endfunction()
+
+function(h264out_stream_tests)
+  file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/stream/*.cpp)
+  if(tests AND TARGET h264enc)
+    add_executable(stream_tests ${tests})
+    target_link_libraries(stream_tests PRIVATE h264out GTest::gtest GTest::gtest_main)
+    target_include_directories(stream_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_compile_definitions(stream_tests PRIVATE H264ENC="$<TARGET_FILE:h264enc>")
+    add_dependencies(stream_tests h264enc)
+    gtest_discover_tests(stream_tests TEST_PREFIX "stream/" DISCOVERY_MODE PRE_TEST
+                         DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600 LABELS stream)
+  endif()
+endfunction()
