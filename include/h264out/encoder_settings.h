@@ -1,0 +1,443 @@
+/*
+ * The settings of an encoder: one record that the host owns.
+ *
+ * Let h264OutVideoDefaultSettings fill it for a video type, change what you need, let
+ * h264OutVideoChkSettings check it, and pass it to h264OutVideoNew. Zero a record that you fill
+ * yourself, the reserved areas included. Unless a comment says otherwise, a field that switches
+ * something on holds 0 or 1, and any other value but 0 counts as 1.
+ */
+#ifndef H264OUT_ENCODER_SETTINGS_H
+#define H264OUT_ENCODER_SETTINGS_H
+
+#include <assert.h>
+#include <stddef.h>
+#include <stdint.h>
+
+/* profile_id */
+enum {
+  H264OUT_PROFILE_BASELINE = 0,
+  H264OUT_PROFILE_MAIN = 1,
+  H264OUT_PROFILE_HIGH = 3,
+  H264OUT_PROFILE_HIGH_10 = 4,
+  H264OUT_PROFILE_HIGH_422 = 5
+};
+
+/* level_id: ten times the level, 31 for level 3.1, and these two. */
+enum { H264OUT_LEVEL_1B = 16, H264OUT_LEVEL_AUTO = 100 };
+
+/* interlace_mode */
+enum {
+  H264OUT_PROGRESSIVE = 0, /* frames */
+  H264OUT_INTERLACED = 1,  /* pairs of field pictures */
+  H264OUT_MBAFF = 2        /* frames whose macroblock pairs choose between frame and field */
+};
+
+/* bit_rate_mode */
+enum {
+  H264OUT_RATE_CBR = 0,
+  H264OUT_RATE_CONSTANT_QUANT = 1, /* quant_pI, quant_pP and quant_pB as they are */
+  H264OUT_RATE_VBR = 2,
+  H264OUT_RATE_QUANT_RATIO = 3, /* the bit rate, with the ratios of quant_pI, quant_pP and quant_pB */
+  H264OUT_RATE_INTRA = 4        /* intra-only formats: pictures of equal size */
+};
+
+/* vbv_buffer_units */
+enum {
+  H264OUT_BUFFER_PERCENT = 0, /* bit_rate_buffer_size in bytes, fullness in percent */
+  H264OUT_BUFFER_BITS = 1,    /* size and fullness in bits */
+  H264OUT_BUFFER_90KHZ = 2    /* size in bits, fullness in ticks of 90 kHz */
+};
+
+/* chroma_format */
+enum {
+  H264OUT_CHROMA_400 = 1, /* not coded: the check turns it into 4:2:0 */
+  H264OUT_CHROMA_420 = 2,
+  H264OUT_CHROMA_422 = 3,
+  H264OUT_CHROMA_444 = 4
+};
+
+/* vui_presentation: without H264OUT_VUI_CUSTOM the encoder chooses what it writes. */
+enum {
+  H264OUT_VUI_CUSTOM = 0x001, /* the other bits say what is written */
+  H264OUT_VUI_ASPECT_RATIO = 0x002,
+  H264OUT_VUI_OVERSCAN = 0x004,
+  H264OUT_VUI_VIDEO_SIGNAL = 0x008,
+  H264OUT_VUI_COLOUR = 0x010,
+  H264OUT_VUI_TIMING = 0x040,
+  H264OUT_VUI_NAL_HRD = 0x080,
+  H264OUT_VUI_VCL_HRD = 0x100,
+  H264OUT_VUI_PIC_STRUCT = 0x200,
+  H264OUT_VUI_BITSTREAM_RESTRICTION = 0x400
+};
+
+/* The record is packed to 4 bytes: the layout is the same for every compiler. */
+#pragma pack(push, 4)
+typedef struct EncoderSettings {
+  int32_t profile_id;       /* H264OUT_PROFILE_... */
+  int32_t level_id;         /* ten times the level, or H264OUT_LEVEL_AUTO */
+  int32_t idr_interval;     /* largest distance between I pictures in frames, 1 to 300 */
+  int32_t reordering_delay; /* consecutive B pictures plus 1: 1 means none */
+  uint8_t reserved_1[4];
+  int32_t interlace_mode; /* H264OUT_PROGRESSIVE, H264OUT_INTERLACED or H264OUT_MBAFF */
+  int32_t width;          /* of the coded frame, even */
+  int32_t height;         /* of the coded frame, even */
+  double frame_rate;      /* frames per second; the check keeps time_scale / num_units_in_tick equal to it */
+
+  int32_t num_reference_frames; /* 0 to 16, as far as the level allows */
+  int32_t search_range;         /* of the motion search in samples, 0 to 511 */
+  int32_t rd_optimization;      /* decide by rate and distortion; see fast_rd_optimization */
+  int32_t max_l0_active;        /* most references of list 0 that a picture uses, 0: automatic */
+  int32_t max_l1_active;        /* the same for list 1 */
+
+  int32_t quant_pI; /* quantisers of I, P and B pictures, 0 to 51, for the modes that use them */
+  int32_t quant_pP;
+  int32_t quant_pB;
+  int32_t bit_rate_mode;        /* H264OUT_RATE_... */
+  int32_t bit_rate_buffer_size; /* coded picture buffer, in the unit that vbv_buffer_units names */
+  int32_t bit_rate;             /* average, in bits per second */
+  int32_t max_bit_rate;         /* into the decoder's buffer, in bits per second */
+
+  int32_t inter_search_shape;     /* 0: motion search for 16x16 blocks only, 1: for partitions too */
+  int32_t entropy_coding_mode;    /* 0: CAVLC, 1: CABAC */
+  int32_t use_hadamard_transform; /* in the motion search: 0 to 2 */
+
+  int32_t sar_width; /* sample aspect ratio, -1: derive it from pic_ar_x and pic_ar_y */
+  int32_t sar_height;
+  int32_t video_format;      /* of the VUI, -1: choose by frame rate and height */
+  int32_t video_full_range;  /* written by the library, which derives it from convert_pixel_range */
+  int32_t num_units_in_tick; /* frame rate = time_scale / num_units_in_tick */
+  int32_t time_scale;
+
+  int32_t vbv_buffer_fullness;     /* at the start, in the unit that vbv_buffer_units names */
+  int32_t vbv_buffer_fullness_trg; /* to aim at */
+  int32_t vbv_buffer_units;        /* H264OUT_BUFFER_... */
+  int32_t cpb_removal_delay;       /* of the first picture */
+  uint8_t reserved_2[12];
+  int32_t bit_rate_scale;    /* of the HRD parameters, 0 to 15, 0: automatic */
+  int32_t cpb_size_scale;    /* the same for the buffer size */
+  int32_t max_frame_size[4]; /* in bits, for I, P, B and referenced B pictures, 0: no limit */
+  int32_t hrd_maintain;      /* keep to the buffer model and write its parameters */
+  int32_t min_frame_size[4]; /* in bits, in the order of max_frame_size */
+  int32_t cpb_flag;
+  int32_t smooth_factor;
+  int32_t hrd_preview; /* let the look-ahead foresee the buffer's fullness */
+  uint8_t reserved_3[48];
+
+  int32_t use_deblocking_filter;
+  int32_t deblocking_alphaC0_offset; /* -6 to 6 */
+  int32_t deblocking_beta_offset;    /* -6 to 6 */
+  uint8_t reserved_4[12];
+  int32_t adaptive_deblocking; /* adapt the filter's strength to the picture, 0: don't */
+  uint8_t reserved_5[1520];
+
+  int32_t video_type;          /* whose rules hold: see video_types.h */
+  int32_t video_pulldown_flag; /* 0: none; 1, 2: 3:2 from 24 frames, starting with two or three fields;
+                                  4, 5: frames doubled and tripled in turn; 6: as each frame says;
+                                  7: doubled; 8: tripled */
+  uint8_t reserved_6[120];
+
+  int32_t overscan_appropriate; /* overscan_appropriate_flag of the VUI */
+  int32_t colour_primaries;     /* code points of the VUI; 0 and 2: choose by picture size */
+  int32_t transfer_characteristics;
+  int32_t matrix_coefficients;
+  int32_t extended_sar; /* always write the sample aspect ratio as two numbers */
+  uint8_t reserved_7[260];
+  int32_t stream_type; /* beside slices: 0: nothing, 1: SEI, 2: SEI and parameter sets, 3: parameter sets */
+  uint8_t reserved_8[28];
+  int32_t bit_depth_luma; /* 8, or up to 10 from the profile High 10 on */
+  int32_t bit_depth_chroma;
+  int32_t chroma_format; /* H264OUT_CHROMA_... */
+  uint8_t reserved_9[48];
+
+  int32_t pic_init_qp; /* of the picture parameter set, 0 to 51 */
+  int32_t pic_init_qs;
+  uint32_t vui_presentation; /* H264OUT_VUI_... */
+  int32_t write_au_delimiters;
+  int32_t write_seq_end_code;
+  int32_t write_timestamps;   /* 0: none, 1: clock timestamps, 2: full ones */
+  int32_t timestamp_offset;   /* number of the first frame */
+  int32_t timestamp_flag;     /* 1 for frame rates outside the family of 25 Hz: drop-frame time codes */
+  int32_t write_single_sei;   /* one NAL unit for each SEI message */
+  int32_t write_seq_par_set;  /* sequence parameter set: 0: with IDR pictures, 1: with all I pictures */
+  int32_t write_pic_par_set;  /* picture parameter set: 0: with IDR, 1: with I, 2: with all pictures */
+  int32_t log2_max_poc;       /* 4 to 16 */
+  int32_t log2_max_frame_num; /* 4 to 16, 0: automatic */
+  int32_t pic_order_cnt_type; /* 0, or 2 without B pictures */
+  int32_t poc_flag;           /* bottom_field_pic_order_in_frame_present_flag */
+  int32_t fixed_frame_rate;   /* fixed_frame_rate_flag of the VUI */
+  int32_t fixed_frame_rate_2; /* write num_units_in_tick doubled, for field timing */
+  int32_t frame_packing_arrangement_mode; /* 0: none, 1 to 5: frame_packing_arrangement_type 0 to 4 */
+  int32_t stream_creation_product_info;   /* name the encoder in the stream: 0 to 2 */
+  int32_t write_pic_timing_sei;
+  int32_t write_settings_info; /* settings as user data: 0: no, 1: once, 2: with each IDR picture */
+  int32_t frame_num_gaps_allowed_flag;
+  uint32_t custom_bit_flags; /* bit 0: tell referenced B pictures apart in the picture information */
+  uint8_t reserved_10[440];
+
+  int32_t vcsd_mode; /* detect scene changes */
+  uint8_t reserved_11[4];
+  int32_t slice_mode;
+  int32_t slice_arg;         /* slices in a picture, 0: one */
+  int32_t b_slice_reference; /* B pictures serve as references */
+  int32_t b_slice_pyramid;   /* in a pyramid, from 3 consecutive B pictures on */
+  int32_t cb_offset;         /* quantiser offsets of chroma */
+  int32_t cr_offset;
+
+  int32_t me_subpel_mode;              /* depth of the sub-sample motion search, 0 to 3 */
+  int32_t me_weighted_p_mode;          /* weighted prediction of P pictures */
+  int32_t me_weighted_b_mode;          /* weighted prediction of B pictures */
+  int32_t enable_fast_intra_decisions; /* 0 to 2 */
+  int32_t enable_fast_inter_decisions; /* 0 to 2 */
+  int32_t pic_ar_x;                    /* aspect ratio of the whole picture, -1: not given */
+  int32_t pic_ar_y;
+  int32_t calc_quality; /* 0: no, 1: PSNR, 2 and 3: structural similarity too */
+
+  int32_t cpu_opt;        /* processor level: 0: the best, 1: plain code, up to 8: AVX */
+  int32_t num_threads;    /* 0: automatic */
+  int32_t live_mode;      /* encode a live source */
+  int32_t buffering;      /* look-ahead in seconds */
+  int32_t min_quant;      /* smallest quantiser that rate control uses */
+  int32_t max_quant;      /* largest */
+  int32_t max_slice_size; /* in bits, 0: no limit */
+  uint8_t reserved_12[12];
+  int32_t encoding_buffering; /* look-ahead of rate control in seconds, at most buffering */
+  uint8_t reserved_13[4];
+
+  int32_t air_mode;            /* intra refresh: 0: off, 1 to 4 */
+  int32_t detach_thread;       /* encode while the host goes on */
+  int32_t air_flag;            /* constrained_intra_pred_flag */
+  int32_t air_split_frequency; /* rows between refreshed rows for air_mode 4, 0: automatic */
+  int32_t air_qp_offset;       /* quantiser offset of refreshed macroblocks, -10 to 10 */
+  int32_t convert_pixel_range; /* full range to limited: 1, limited to full: 2, keep limited: 3, full: 4 */
+  int32_t deinterlacing_mode;  /* 0: off, 1: keep even lines, 2: keep odd lines, 3: blend */
+  int32_t num_parallel_pics;   /* pictures coded at once, 0: automatic */
+  uint8_t reserved_14[1120];
+
+  int32_t min_idr_interval;  /* smallest distance between I pictures in frames */
+  int32_t adaptive_b_frames; /* vary the number of B pictures */
+  int32_t idr_frequency;     /* every n-th I picture is an IDR picture, 0: only the first */
+  int32_t field_order;       /* 0: top field first, 1: bottom field first */
+  int32_t gop_flag;          /* also I pictures at every multiple of idr_interval */
+  int32_t isolated_gops;     /* no references across I pictures */
+  int32_t leading_b_frames;  /* B pictures may come before an I picture in display order */
+  uint8_t reserved_15[188];
+
+  int32_t fast_multi_ref_me;
+  int32_t fast_sub_block_me;
+  int32_t out_of_pic_mvs;       /* motion vectors may point outside the picture */
+  int32_t constrained_ref_list; /* keep the reference lists short */
+  uint8_t reserved_16[384];
+
+  int32_t enable_intra_big; /* allowed macroblock modes: 16x16, 8x8, 4x4 and raw samples */
+  int32_t enable_intra_8x8;
+  int32_t enable_intra_4x4;
+  int32_t enable_intra_pcm;
+  int32_t enable_inter_big;
+  int32_t enable_inter_8x8;
+  int32_t enable_inter_4x4;
+  int32_t enable_inter_pcm;
+  uint8_t reserved_17[368];
+
+  int32_t fast_rd_optimization; /* 0: thorough, 2: faster, 1: fastest */
+  int32_t quant_mode;           /* 0 to 2 */
+  int32_t grain_mode;           /* 0 to 2 */
+  int32_t grain_opt_strength;   /* 0 to 100 */
+  uint8_t reserved_18[360];
+
+  int32_t adaptive_quant_strength[8]; /* -100 to 100, for luma, contrast, complexity; the rest is reserved */
+  int32_t denoise_strength_y;         /* 0 to 100 */
+  int32_t denoise_strength_c;         /* 0 to 100 */
+  int32_t black_norm_level;           /* darker samples become black, 0: off */
+  int32_t pulse_reduction;            /* even out the quality from I to P pictures, 0 to 10 */
+  uint8_t reserved_19[508];
+
+  int32_t aux_format_idc; /* auxiliary pictures in the sequence parameter set, -1: none */
+  int32_t bit_depth_aux;
+  int32_t alpha_incr_flag;
+  int32_t alpha_opaque_value;
+  int32_t alpha_transparent_value;
+  uint8_t reserved_20[400];
+
+  int32_t use_scaling_matrix;
+  int32_t scaling_list_present[8]; /* which of the eight lists below count, in their order */
+
+  /* Weights of the transform coefficients, row by row. A list that begins with 0 stands for the
+     default list of the standard. */
+  uint8_t intra_y_4x4_scaling_list[16];
+  uint8_t intra_cb_4x4_scaling_list[16];
+  uint8_t intra_cr_4x4_scaling_list[16];
+  uint8_t inter_y_4x4_scaling_list[16];
+  uint8_t inter_cb_4x4_scaling_list[16];
+  uint8_t inter_cr_4x4_scaling_list[16];
+  uint8_t intra_y_8x8_scaling_list[64];
+  uint8_t inter_y_8x8_scaling_list[64];
+  uint8_t reserved_21[1588];
+} EncoderSettings;
+#pragma pack(pop)
+
+/*
+ * Every field as FIELD(name, type, count, offset), for programs that read and write them by name.
+ * An array has a count above 1.
+ */
+#define H264OUT_ENCODER_SETTINGS_FIELDS(FIELD)            \
+  FIELD(profile_id, int32_t, 1, 0)                        \
+  FIELD(level_id, int32_t, 1, 4)                          \
+  FIELD(idr_interval, int32_t, 1, 8)                      \
+  FIELD(reordering_delay, int32_t, 1, 12)                 \
+  FIELD(interlace_mode, int32_t, 1, 20)                   \
+  FIELD(width, int32_t, 1, 24)                            \
+  FIELD(height, int32_t, 1, 28)                           \
+  FIELD(frame_rate, double, 1, 32)                        \
+  FIELD(num_reference_frames, int32_t, 1, 40)             \
+  FIELD(search_range, int32_t, 1, 44)                     \
+  FIELD(rd_optimization, int32_t, 1, 48)                  \
+  FIELD(max_l0_active, int32_t, 1, 52)                    \
+  FIELD(max_l1_active, int32_t, 1, 56)                    \
+  FIELD(quant_pI, int32_t, 1, 60)                         \
+  FIELD(quant_pP, int32_t, 1, 64)                         \
+  FIELD(quant_pB, int32_t, 1, 68)                         \
+  FIELD(bit_rate_mode, int32_t, 1, 72)                    \
+  FIELD(bit_rate_buffer_size, int32_t, 1, 76)             \
+  FIELD(bit_rate, int32_t, 1, 80)                         \
+  FIELD(max_bit_rate, int32_t, 1, 84)                     \
+  FIELD(inter_search_shape, int32_t, 1, 88)               \
+  FIELD(entropy_coding_mode, int32_t, 1, 92)              \
+  FIELD(use_hadamard_transform, int32_t, 1, 96)           \
+  FIELD(sar_width, int32_t, 1, 100)                       \
+  FIELD(sar_height, int32_t, 1, 104)                      \
+  FIELD(video_format, int32_t, 1, 108)                    \
+  FIELD(video_full_range, int32_t, 1, 112)                \
+  FIELD(num_units_in_tick, int32_t, 1, 116)               \
+  FIELD(time_scale, int32_t, 1, 120)                      \
+  FIELD(vbv_buffer_fullness, int32_t, 1, 124)             \
+  FIELD(vbv_buffer_fullness_trg, int32_t, 1, 128)         \
+  FIELD(vbv_buffer_units, int32_t, 1, 132)                \
+  FIELD(cpb_removal_delay, int32_t, 1, 136)               \
+  FIELD(bit_rate_scale, int32_t, 1, 152)                  \
+  FIELD(cpb_size_scale, int32_t, 1, 156)                  \
+  FIELD(max_frame_size, int32_t, 4, 160)                  \
+  FIELD(hrd_maintain, int32_t, 1, 176)                    \
+  FIELD(min_frame_size, int32_t, 4, 180)                  \
+  FIELD(cpb_flag, int32_t, 1, 196)                        \
+  FIELD(smooth_factor, int32_t, 1, 200)                   \
+  FIELD(hrd_preview, int32_t, 1, 204)                     \
+  FIELD(use_deblocking_filter, int32_t, 1, 256)           \
+  FIELD(deblocking_alphaC0_offset, int32_t, 1, 260)       \
+  FIELD(deblocking_beta_offset, int32_t, 1, 264)          \
+  FIELD(adaptive_deblocking, int32_t, 1, 280)             \
+  FIELD(video_type, int32_t, 1, 1804)                     \
+  FIELD(video_pulldown_flag, int32_t, 1, 1808)            \
+  FIELD(overscan_appropriate, int32_t, 1, 1932)           \
+  FIELD(colour_primaries, int32_t, 1, 1936)               \
+  FIELD(transfer_characteristics, int32_t, 1, 1940)       \
+  FIELD(matrix_coefficients, int32_t, 1, 1944)            \
+  FIELD(extended_sar, int32_t, 1, 1948)                   \
+  FIELD(stream_type, int32_t, 1, 2212)                    \
+  FIELD(bit_depth_luma, int32_t, 1, 2244)                 \
+  FIELD(bit_depth_chroma, int32_t, 1, 2248)               \
+  FIELD(chroma_format, int32_t, 1, 2252)                  \
+  FIELD(pic_init_qp, int32_t, 1, 2304)                    \
+  FIELD(pic_init_qs, int32_t, 1, 2308)                    \
+  FIELD(vui_presentation, uint32_t, 1, 2312)              \
+  FIELD(write_au_delimiters, int32_t, 1, 2316)            \
+  FIELD(write_seq_end_code, int32_t, 1, 2320)             \
+  FIELD(write_timestamps, int32_t, 1, 2324)               \
+  FIELD(timestamp_offset, int32_t, 1, 2328)               \
+  FIELD(timestamp_flag, int32_t, 1, 2332)                 \
+  FIELD(write_single_sei, int32_t, 1, 2336)               \
+  FIELD(write_seq_par_set, int32_t, 1, 2340)              \
+  FIELD(write_pic_par_set, int32_t, 1, 2344)              \
+  FIELD(log2_max_poc, int32_t, 1, 2348)                   \
+  FIELD(log2_max_frame_num, int32_t, 1, 2352)             \
+  FIELD(pic_order_cnt_type, int32_t, 1, 2356)             \
+  FIELD(poc_flag, int32_t, 1, 2360)                       \
+  FIELD(fixed_frame_rate, int32_t, 1, 2364)               \
+  FIELD(fixed_frame_rate_2, int32_t, 1, 2368)             \
+  FIELD(frame_packing_arrangement_mode, int32_t, 1, 2372) \
+  FIELD(stream_creation_product_info, int32_t, 1, 2376)   \
+  FIELD(write_pic_timing_sei, int32_t, 1, 2380)           \
+  FIELD(write_settings_info, int32_t, 1, 2384)            \
+  FIELD(frame_num_gaps_allowed_flag, int32_t, 1, 2388)    \
+  FIELD(custom_bit_flags, uint32_t, 1, 2392)              \
+  FIELD(vcsd_mode, int32_t, 1, 2836)                      \
+  FIELD(slice_mode, int32_t, 1, 2844)                     \
+  FIELD(slice_arg, int32_t, 1, 2848)                      \
+  FIELD(b_slice_reference, int32_t, 1, 2852)              \
+  FIELD(b_slice_pyramid, int32_t, 1, 2856)                \
+  FIELD(cb_offset, int32_t, 1, 2860)                      \
+  FIELD(cr_offset, int32_t, 1, 2864)                      \
+  FIELD(me_subpel_mode, int32_t, 1, 2868)                 \
+  FIELD(me_weighted_p_mode, int32_t, 1, 2872)             \
+  FIELD(me_weighted_b_mode, int32_t, 1, 2876)             \
+  FIELD(enable_fast_intra_decisions, int32_t, 1, 2880)    \
+  FIELD(enable_fast_inter_decisions, int32_t, 1, 2884)    \
+  FIELD(pic_ar_x, int32_t, 1, 2888)                       \
+  FIELD(pic_ar_y, int32_t, 1, 2892)                       \
+  FIELD(calc_quality, int32_t, 1, 2896)                   \
+  FIELD(cpu_opt, int32_t, 1, 2900)                        \
+  FIELD(num_threads, int32_t, 1, 2904)                    \
+  FIELD(live_mode, int32_t, 1, 2908)                      \
+  FIELD(buffering, int32_t, 1, 2912)                      \
+  FIELD(min_quant, int32_t, 1, 2916)                      \
+  FIELD(max_quant, int32_t, 1, 2920)                      \
+  FIELD(max_slice_size, int32_t, 1, 2924)                 \
+  FIELD(encoding_buffering, int32_t, 1, 2940)             \
+  FIELD(air_mode, int32_t, 1, 2948)                       \
+  FIELD(detach_thread, int32_t, 1, 2952)                  \
+  FIELD(air_flag, int32_t, 1, 2956)                       \
+  FIELD(air_split_frequency, int32_t, 1, 2960)            \
+  FIELD(air_qp_offset, int32_t, 1, 2964)                  \
+  FIELD(convert_pixel_range, int32_t, 1, 2968)            \
+  FIELD(deinterlacing_mode, int32_t, 1, 2972)             \
+  FIELD(num_parallel_pics, int32_t, 1, 2976)              \
+  FIELD(min_idr_interval, int32_t, 1, 4100)               \
+  FIELD(adaptive_b_frames, int32_t, 1, 4104)              \
+  FIELD(idr_frequency, int32_t, 1, 4108)                  \
+  FIELD(field_order, int32_t, 1, 4112)                    \
+  FIELD(gop_flag, int32_t, 1, 4116)                       \
+  FIELD(isolated_gops, int32_t, 1, 4120)                  \
+  FIELD(leading_b_frames, int32_t, 1, 4124)               \
+  FIELD(fast_multi_ref_me, int32_t, 1, 4316)              \
+  FIELD(fast_sub_block_me, int32_t, 1, 4320)              \
+  FIELD(out_of_pic_mvs, int32_t, 1, 4324)                 \
+  FIELD(constrained_ref_list, int32_t, 1, 4328)           \
+  FIELD(enable_intra_big, int32_t, 1, 4716)               \
+  FIELD(enable_intra_8x8, int32_t, 1, 4720)               \
+  FIELD(enable_intra_4x4, int32_t, 1, 4724)               \
+  FIELD(enable_intra_pcm, int32_t, 1, 4728)               \
+  FIELD(enable_inter_big, int32_t, 1, 4732)               \
+  FIELD(enable_inter_8x8, int32_t, 1, 4736)               \
+  FIELD(enable_inter_4x4, int32_t, 1, 4740)               \
+  FIELD(enable_inter_pcm, int32_t, 1, 4744)               \
+  FIELD(fast_rd_optimization, int32_t, 1, 5116)           \
+  FIELD(quant_mode, int32_t, 1, 5120)                     \
+  FIELD(grain_mode, int32_t, 1, 5124)                     \
+  FIELD(grain_opt_strength, int32_t, 1, 5128)             \
+  FIELD(adaptive_quant_strength, int32_t, 8, 5492)        \
+  FIELD(denoise_strength_y, int32_t, 1, 5524)             \
+  FIELD(denoise_strength_c, int32_t, 1, 5528)             \
+  FIELD(black_norm_level, int32_t, 1, 5532)               \
+  FIELD(pulse_reduction, int32_t, 1, 5536)                \
+  FIELD(aux_format_idc, int32_t, 1, 6048)                 \
+  FIELD(bit_depth_aux, int32_t, 1, 6052)                  \
+  FIELD(alpha_incr_flag, int32_t, 1, 6056)                \
+  FIELD(alpha_opaque_value, int32_t, 1, 6060)             \
+  FIELD(alpha_transparent_value, int32_t, 1, 6064)        \
+  FIELD(use_scaling_matrix, int32_t, 1, 6468)             \
+  FIELD(scaling_list_present, int32_t, 8, 6472)           \
+  FIELD(intra_y_4x4_scaling_list, uint8_t, 16, 6504)      \
+  FIELD(intra_cb_4x4_scaling_list, uint8_t, 16, 6520)     \
+  FIELD(intra_cr_4x4_scaling_list, uint8_t, 16, 6536)     \
+  FIELD(inter_y_4x4_scaling_list, uint8_t, 16, 6552)      \
+  FIELD(inter_cb_4x4_scaling_list, uint8_t, 16, 6568)     \
+  FIELD(inter_cr_4x4_scaling_list, uint8_t, 16, 6584)     \
+  FIELD(intra_y_8x8_scaling_list, uint8_t, 64, 6600)      \
+  FIELD(inter_y_8x8_scaling_list, uint8_t, 64, 6664)
+
+static_assert(sizeof(EncoderSettings) == 8316, "EncoderSettings must have the size that hosts compile");
+#define H264OUT_CHECK_OFFSET(name, type, count, offset) \
+  static_assert(offsetof(EncoderSettings, name) == (offset), "EncoderSettings." #name " is misplaced");
+H264OUT_ENCODER_SETTINGS_FIELDS(H264OUT_CHECK_OFFSET)
+#undef H264OUT_CHECK_OFFSET
+
+#endif

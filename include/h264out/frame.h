@@ -1,0 +1,170 @@
+/*
+ * Frames, and what a host can say about each of them.
+ */
+#ifndef H264OUT_FRAME_H
+#define H264OUT_FRAME_H
+
+#include <stdint.h>
+
+typedef struct EncoderInstance EncoderInstance;
+
+typedef struct FramePlane {
+  const void *data;
+  int32_t line_size; /* bytes from one row to the next; negative for a picture stored bottom-up */
+  int32_t width;     /* of the frame in pixels, read in plane 0 only */
+  int32_t height;    /* of the frame in rows, read in plane 0 only */
+} FramePlane;
+
+/* A frame for h264OutVideoPutFrameV. The encoder rounds an odd width or height in it down. */
+typedef struct FrameDescriptor FrameDescriptor;
+struct FrameDescriptor {
+  /* As many planes as the format has, in its order. With plane 0 alone, a planar frame is taken to
+     lie in one piece, each plane behind the one before; its line size may then be 0: no padding. */
+  FramePlane plane[4];
+  uint32_t fourcc;        /* fourcc.h */
+  EncoderInstance *owner; /* not read */
+
+  /* Null, or called when the encoder needs the planes no longer: on the host's thread, before
+     h264OutVideoPutFrameV returns, whatever it returns. It is not called when the encoder does not
+     run. */
+  void (*release)(FrameDescriptor *frame);
+};
+
+/*
+ * Options of a frame
+ *
+ * h264OutVideoPutFrame and h264OutVideoPutFrameV take a set of options and an array of pointers to
+ * their records: one pointer for each option that has a record, in the order in which the options
+ * stand here, which is not the order of their bits. The array and the records need to stay valid
+ * only until the call returns, unless it says otherwise here.
+ */
+
+/* PreviewFrame: show the source picture. Stays in force until a frame brings another record or the
+   next h264OutVideoInit. */
+#define H264OUT_FRAME_SOURCE_PREVIEW 0x00000008u
+
+/* PreviewFrame: show the reconstructed picture, as a decoder will. Stays in force likewise. */
+#define H264OUT_FRAME_RECONSTRUCTED_PREVIEW 0x00002000u
+
+/* SrcUserDataItem: SEI user data for the next IDR picture. Taken when stream_type is 1 or 2. */
+#define H264OUT_FRAME_IDR_USER_DATA 0x00010000u
+
+/* SrcUserDataItem: SEI user data for this frame. Taken when stream_type is 1 or 2. */
+#define H264OUT_FRAME_USER_DATA 0x00020000u
+
+/* FullnessTarget: the buffer fullness to aim at from this frame on. */
+#define H264OUT_FRAME_FULLNESS_TARGET 0x01000000u
+
+/* FrameTimeStamp: comes back with the coded picture. Stays in force until a frame brings another
+   record or the next h264OutVideoInit, and is read with every frame until then. */
+#define H264OUT_FRAME_TIME_STAMP 0x10000000u
+
+/* FrameNumberStep: skip numbers before this frame. */
+#define H264OUT_FRAME_NUMBER_STEP 0x40000000u
+
+/* FramePicStruct: how this frame is displayed, with video_pulldown_flag 6. */
+#define H264OUT_FRAME_PIC_STRUCT 0x80000000u
+
+/* A record that the encoder takes and does not read. */
+#define H264OUT_FRAME_RESERVED 0x00100000u
+
+/* ExternalData: coded data to use in place of the frame. */
+#define H264OUT_FRAME_EXTERNAL_DATA 0x00040000u
+
+/* No record: make this frame an IDR picture, unless the last I picture is closer than
+   min_idr_interval. */
+#define H264OUT_FRAME_REQUEST_IDR 0x00800000u
+
+/*
+ * Where a preview goes. The encoder writes to the planes and calls `notify` on a thread of its own,
+ * in coding order, before it delivers the picture. So the record and its planes must stay valid and
+ * untouched until every frame that carries it is delivered. To tell pictures apart, give each frame
+ * a record of its own; they may share planes, since one preview is finished before the next begins.
+ */
+typedef struct PreviewFrame PreviewFrame;
+struct PreviewFrame {
+  uint32_t width; /* at least that of the encoded frames */
+  uint32_t height;
+  uint32_t fourcc;
+  uint32_t flags; /* H264OUT_PREVIEW_WRITTEN: set when there is a picture, cleared when there is none */
+  void *plane[3];
+  void *reserved;
+  int32_t line_size[3];
+  void (*notify)(PreviewFrame *preview); /* null, or called when a picture has been written */
+};
+
+#define H264OUT_PREVIEW_WRITTEN 0x120u
+
+/* Kinds of SEI user data. */
+enum {
+  H264OUT_USER_DATA_REGISTERED = 1,  /* as ITU-T T.35 has it */
+  H264OUT_USER_DATA_UNREGISTERED = 2 /* begins with a UUID of 16 bytes */
+};
+
+/* One item of a linked list of SEI user data. */
+typedef struct SrcUserDataItem SrcUserDataItem;
+struct SrcUserDataItem {
+  uint32_t type; /* H264OUT_USER_DATA_... */
+  uint32_t size; /* of the data in bytes */
+  const void *data;
+  uint32_t state; /* the encoder's */
+  SrcUserDataItem *next;
+  uint32_t options; /* the encoder's: written in the first item of a list */
+};
+
+/* In the units of vbv_buffer_fullness_trg. */
+typedef struct FullnessTarget {
+  uint32_t reserved;
+  int32_t fullness;
+} FullnessTarget;
+
+typedef struct FrameTimeStamp {
+  int64_t time;          /* when the frame is displayed */
+  uint8_t host_data[12]; /* the host's own */
+  uint32_t unit;         /* H264OUT_TIME_... */
+} FrameTimeStamp;
+
+/* Units of FrameTimeStamp: anything but 1 is 10 MHz. */
+enum { H264OUT_TIME_10MHZ = 0, H264OUT_TIME_27MHZ = 1 };
+
+typedef struct FrameNumberStep {
+  int32_t fields; /* added to the numbers of this and all later frames: two for each frame skipped */
+} FrameNumberStep;
+
+typedef struct FramePicStruct {
+  uint32_t pic_struct; /* 0 to 8, as in the picture timing SEI message */
+} FramePicStruct;
+
+/* Kinds of external data. */
+enum {
+  H264OUT_EXTERNAL_RECODE = 1,      /* a coded stream: code it again at another bit rate */
+  H264OUT_EXTERNAL_ACCESS_UNIT = 9  /* a coded access unit: put it in the place of this frame */
+};
+
+/* What happens to a coded stream. */
+enum {
+  H264OUT_RECODE_PASS = 1,      /* goes through as it is */
+  H264OUT_RECODE_USER_DATA = 2, /* only its SEI user data is used: the frame is coded */
+  H264OUT_RECODE_CODE = 3
+};
+
+typedef struct ExternalData {
+  uint16_t type; /* H264OUT_EXTERNAL_... */
+  uint16_t mode; /* H264OUT_RECODE_... */
+  uint32_t size; /* of the data in bytes */
+  const void *data;
+
+  /* Null, or the first of two more records of this kind, which say nothing themselves. The link of
+     the last one points to an ExternalPreviewLink. */
+  const void *link;
+} ExternalData;
+
+/* The decoded picture of a coded stream, for the previews. */
+typedef struct ExternalPreviewLink {
+  uint32_t flags; /* H264OUT_EXTERNAL_PREVIEW_VALID */
+  PreviewFrame *picture;
+} ExternalPreviewLink;
+
+#define H264OUT_EXTERNAL_PREVIEW_VALID 0x2u
+
+#endif

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <memory_resource>
+#include <span>
+#include <vector>
+
+// Writing bits, most significant first. Every byte of the output passes through a BitWriter.
+namespace h264out {
+
+// A buffer that grows as needed. It belongs to one thread at a time.
+class BitWriter {
+ public:
+  explicit BitWriter(std::pmr::memory_resource* memory, size_t capacity = 1024)
+      : buffer_(capacity < kWord ? kWord : capacity, memory) {}
+
+  size_t bits_written() const { return 8 * size_ + kWordBits - free_; }
+  size_t bytes_written() const { return bits_written() / 8; }
+
+  // What was written up to the last bits_trailing(), bits_flush() or bits_put_bytes(). Further writing may
+  // move it.
+  std::span<const uint8_t> bytes() const { return {buffer_.data(), size_}; }
+
+  // Appends the n low bits of value, 0 <= n <= 63.
+  friend void bits_put(BitWriter& writer, uint64_t value, int n) {
+    value &= (uint64_t{1} << n) - 1;
+    if (n < writer.free_) {
+      writer.pending_ = writer.pending_ << n | value;
+      writer.free_ -= n;
+      return;
+    }
+    const int rest = n - writer.free_;
+    writer.store(writer.pending_ << writer.free_ | value >> rest);
+    writer.size_ += kWord;
+    writer.pending_ = value;  // the bits already stored leave at the top
+    writer.free_ = kWordBits - rest;
+  }
+
+  friend void bits_reset(BitWriter& writer) {
+    writer.size_ = 0;
+    writer.pending_ = 0;
+    writer.free_ = kWordBits;
+  }
+
+  // Fills the last byte with zeros or ones; nothing to do on a byte boundary.
+  friend void bits_flush(BitWriter& writer, bool fill = false);
+
+  // Appends whole bytes and leaves the writer on a byte boundary, as it must have been.
+  friend void bits_put_bytes(BitWriter& writer, std::span<const uint8_t> bytes);
+  friend void bits_fill_bytes(BitWriter& writer, uint8_t value, size_t count);
+
+ private:
+  static constexpr int kWord = sizeof(uint64_t);
+  static constexpr int kWordBits = 64;
+
+  void store(uint64_t word) {
+    if (size_ + kWord > buffer_.size()) reserve(kWord);
+    for (int i = 0; i < kWord; ++i) buffer_[size_ + i] = static_cast<uint8_t>(word >> (56 - 8 * i));
+  }
+  void reserve(size_t bytes);
+  uint8_t* append(size_t bytes);
+
+  std::pmr::vector<uint8_t> buffer_;
+  size_t size_ = 0;       // bytes stored
+  uint64_t pending_ = 0;  // bits not yet stored, right-aligned
+  int free_ = kWordBits;  // room left in pending_, 1 to 64
+};
+
+void bits_flush(BitWriter& writer, bool fill);
+void bits_put_bytes(BitWriter& writer, std::span<const uint8_t> bytes);
+void bits_fill_bytes(BitWriter& writer, uint8_t value, size_t count);
+
+// Takes the place of a BitWriter where only the number of bits matters.
+struct BitCounter {
+  uint32_t bits = 0;
+
+  friend void bits_put(BitCounter& counter, uint64_t, int n) { counter.bits += n; }
+};
+
+// ue(v), se(v) and te(v) of clause 9.1.
+template <class Sink>
+void bits_put_ue(Sink& sink, uint32_t value) {
+  const uint64_t code = uint64_t{value} + 1;
+  bits_put(sink, code, 2 * std::bit_width(code) - 1);
+}
+
+template <class Sink>
+void bits_put_se(Sink& sink, int32_t value) {
+  bits_put_ue(sink, value > 0 ? 2 * static_cast<uint32_t>(value) - 1 : -2 * static_cast<uint32_t>(value));
+}
+
+template <class Sink>
+void bits_put_te(Sink& sink, uint32_t value, uint32_t max) {
+  if (max > 1)
+    bits_put_ue(sink, value);
+  else
+    bits_put(sink, value == 0, 1);
+}
+
+// rbsp_trailing_bits()
+inline void bits_trailing(BitWriter& writer) {
+  bits_put(writer, 1, 1);
+  bits_flush(writer);
+}
+
+}  // namespace h264out

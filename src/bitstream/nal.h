@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "bitstream/bit_writer.h"
+
+// NAL units and what stands between them in the byte stream.
+namespace h264out {
+
+enum NalUnitType : uint8_t {
+  kNalSlice = 1,
+  kNalIdrSlice = 5,
+  kNalSei = 6,
+  kNalSps = 7,
+  kNalPps = 8,
+  kNalAccessUnitDelimiter = 9,
+  kNalEndOfSequence = 10,
+  kNalFiller = 12,
+  kNalSpsExtension = 13,
+  kNalAuxiliarySlice = 19,
+};
+
+struct NalUnitHeader {
+  uint8_t ref_idc = 0;
+  NalUnitType type = kNalSlice;
+  bool start_code = true;
+};
+
+// Appends a NAL unit with this RBSP, which ends with its trailing bits, and adds emulation prevention.
+void nal_write_unit(std::span<const uint8_t> rbsp, BitWriter& destination, const NalUnitHeader& header);
+
+// How many emulation prevention bytes nal_write_unit() adds to these bytes at the beginning of a unit.
+size_t nal_count_emulation_bytes(std::span<const uint8_t> rbsp);
+
+// Appends a filler data unit that takes `size` bytes with a start code, one more without. Returns its payload
+// size, or 0 if `size` is too small for a unit.
+size_t nal_write_filler(BitWriter& destination, size_t size, bool start_code);
+
+// Appends cabac_zero_words until the destination holds `target` bytes and a multiple of `alignment` bytes.
+void nal_append_cabac_zero_words(BitWriter& destination, size_t target, size_t alignment);
+
+// Appends `count` bytes of stuffing, which may follow any access unit: cabac_zero_words after CABAC slices.
+void nal_append_zero_bytes(BitWriter& destination, size_t count, bool cabac);
+
+// The bytes that the slices of a picture need at least for their number of CABAC bins (clause 7.4.2.10).
+size_t nal_min_slice_bytes(uint64_t bins, uint32_t macroblocks, uint32_t raw_mb_bits);
+
+}  // namespace h264out

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <memory_resource>
+#include <span>
+
+#include "engine/statistics.h"
+#include "engine/video_callback.h"
+#include "inque/encode_request.h"
+#include "runtime/host_callbacks.h"
+#include "settings/internal_settings.h"
+
+namespace h264out {
+
+// The encoder behind the exported functions. One host thread calls it at a time; GetStatistics may come from
+// any.
+//
+//   SetSettings, Start, PutFrame ..., Flush, [PutFrame ..., Flush,] Drain, FinishStream, Stop, [Start ...]
+class CVideoEncoderAVC {
+ public:
+  enum State : int32_t { kCreated = 0, kRunning = 1, kStopped = 2 };
+  enum PutResult : int32_t { kAccepted = 0, kRefused = -1, kNotConverted = -5, kNotRunning = 4 };
+
+  // Throws std::bad_alloc. `host` and `memory` outlive the engine.
+  CVideoEncoderAVC(const HostCallbacks& host, std::pmr::memory_resource* memory);
+  ~CVideoEncoderAVC();  // stops a running engine
+
+  State GetState() const;
+
+  // Clamps the record and keeps it for the next Start. False: no valid settings come out of it, nothing is
+  // kept.
+  bool SetSettings(InternalSettings settings, const FrameInfo& frame);
+  const InternalSettings& GetSettings() const;  // as clamped, with changes made while running
+  const FrameInfo& GetFrameInfo() const;
+  // While running: tools change with the next picture, everything else with the next IDR picture behind the
+  // frames put so far. False: refused, nothing changes.
+  bool UpdateSettings(InternalSettings settings);
+  // Parameter set of the configuration module, sent as user data; copied. 1 to 4,096 bytes.
+  bool SetConfigParamSet(std::span<const uint8_t> bytes);
+
+  // Builds everything that a run needs. On failure the engine is stopped again.
+  bool Start(IVideoCallback& callback);
+  // Blocks while the input queue is full.
+  PutResult PutFrame(const EncodeRequest& request);
+  // End of the input: returns when every frame put so far has been delivered. More frames may follow. False:
+  // a frame could not be delivered.
+  bool Flush();
+  // Stops the loop; frames still in the encoder are dropped.
+  void Drain();
+  // After Drain: takes frames again, which begin with an IDR picture.
+  bool Restart();
+  // After Drain: delivers the end-of-sequence unit if the settings ask for one.
+  bool FinishStream();
+  void Stop();
+
+  // The parameter sets of the current settings as NAL units, also without Start.
+  std::pmr::vector<uint8_t> GetParSets() const;
+
+  EncoderStatistics GetStatistics() const;
+
+ private:
+  struct Run;
+  struct Members;
+  std::unique_ptr<Members> members_;
+};
+
+}  // namespace h264out

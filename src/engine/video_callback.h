@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+
+#include "records/picture.h"
+
+namespace h264out {
+
+// Values of the SEI messages that an access unit carries, for the host.
+struct PictureTimingValues {
+  uint32_t cpb_removal_delay = 0, dpb_output_delay = 0, pic_struct = 0;
+  uint32_t counting_type = 0, frames = 0, seconds = 0, minutes = 0, hours = 0;
+};
+struct BufferingPeriodValues {
+  uint32_t seq_parameter_set_id = 0, initial_delay = 0, initial_offset = 0;
+};
+
+// How a picture came to its size.
+struct PictureSizes {
+  uint32_t qp = 0;
+  uint32_t planning_passes = 0, committed_passes = 0;  // checks of its size
+  int32_t estimated_bits = 0, actual_bits = 0;         // of its slices
+  int32_t planning_fullness = 0, committed_fullness = 0;
+  int32_t planning_rest = 0, committed_rest = 0;  // fullness minus bits
+};
+
+// One access unit on its way to the host. Pointers are valid during OnCodedPicture only. Counts are in
+// fields.
+struct OutputRecord {
+  const uint8_t* data = nullptr;
+  int32_t size = 0;
+  const uint8_t* private_data = nullptr;  // record that came with the frame, or null
+  uint32_t private_size = 0;
+  int32_t picture_type = -1;  // PictureType; -1: the end-of-sequence unit, which holds no picture
+  int32_t display_count = 0;
+  int32_t coding_count = 0;
+  int32_t presentation_count = 0;
+  int32_t decoding_count = 0;
+  int32_t scene_code = 0;  // TypeRequest of the frame
+  uint32_t pic_struct = 0;
+  bool idr = false;
+  bool has_sps = false, has_pps = false;
+  uint32_t bytes_before_pps = 0;
+  bool has_timing = false, has_buffering_period = false;
+  PictureTimingValues timing;
+  BufferingPeriodValues buffering_period;
+  PictureSizes sizes;
+};
+
+// A picture for one of the host's previews. The planes are valid during the call.
+struct PreviewPicture {
+  void* host_record = nullptr;
+  Planes planes;
+  const CodingParams* params = nullptr;  // geometry, depths, colours
+};
+
+// What the engine's owner does with its results. Called on the loop's thread, in coding order, without a lock
+// held.
+class IVideoCallback {
+ public:
+  // False: the host did not take the data. The engine then stops delivering and reports the error.
+  virtual bool OnCodedPicture(const OutputRecord& record) = 0;
+  virtual void OnPreviewFrame(const PreviewPicture& picture) = 0;
+
+ protected:
+  ~IVideoCallback() = default;
+};
+
+}  // namespace h264out

@@ -1,0 +1,116 @@
+#pragma once
+
+#include <cstdint>
+
+// What is kept of every macroblock of a picture, cut by its readers. Each array has one writer at a time:
+//   MbInfo       written by slice/ while the picture is analysed, read by the entropy writers (and, from the
+//                neighbours, by trial coding and prediction);
+//   MbMotion     written by slice/ into the reconstructed picture, read by the loop filter, by neighbours and
+//                by later pictures;
+//   MbFilterInfo written by slice/ before the loop filter starts, read by the loop filter;
+//   MbSearchHint written and read by the motion search.
+// Records stand in macroblock-address order; in MBAFF pictures the two macroblocks of a pair follow one
+// another.
+namespace h264out {
+
+enum MbFlag : uint32_t {
+  kMbINxN = 0x1,  // intra 4x4 or 8x8
+  kMbI16x16 = 0x2,
+  kMbIPcm = 0x4,
+  kMbInterLarge = 0x8,  // one 16x16, two 16x8 or two 8x16 partitions
+  kMbInter8x8 = 0x10,   // four 8x8 partitions
+  kMbSkip = 0x20,
+  kMbDirect = 0x40,  // B_Direct_16x16
+  kMbField = 0x100,  // every macroblock of a field picture, field macroblocks of MBAFF pairs
+  kMbTransform8x8 = 0x200,
+  kMbHasA = 0x1000,  // neighbours (in MBAFF pictures: neighbouring pairs) of the same slice
+  kMbHasB = 0x2000,
+  kMbHasC = 0x4000,
+  kMbHasD = 0x8000,
+  kMbIntra = kMbINxN | kMbI16x16 | kMbIPcm,
+};
+inline constexpr int kMbSliceShift = 24;  // bits 24 to 31: slice index in the picture
+
+constexpr bool same_slice(uint32_t flags_a, uint32_t flags_b) {
+  return (flags_a >> kMbSliceShift) == (flags_b >> kMbSliceShift);
+}
+
+enum PartShape : uint8_t { kPart16x16, kPart16x8, kPart8x16, kPart8x8 };
+
+// Quarter luma samples.
+struct MotionVector {
+  int16_t x, y;
+  friend constexpr bool operator==(MotionVector, MotionVector) = default;
+};
+
+// Raster index of the 4x4 block in column x and row y: used for modes, counts and coded-block bits alike.
+constexpr int block_index(int x, int y) {
+  return x + 4 * y;
+}
+
+struct MbInfo {
+  uint32_t flags;   // MbFlag and slice index
+  uint8_t cbp;      // bits 0 to 3: luma 8x8 quadrants; bits 4 and 5: chroma (16: DC only, 32: DC and AC)
+  uint8_t mb_type;  // value of the standard; in P slices plus 1, with 0 for P_Skip
+  PartShape part_shape;
+  uint8_t chroma_pred_mode;  // 0 unless I_NxN or I_16x16
+  int8_t qp;                 // coded luma QP; the macroblock sends it only with residual or as I_16x16
+  int8_t ref_idx[2][4];      // by list and 8x8 quadrant; -1: the list is not used
+  MotionVector mvd[2][4];    // vector minus prediction; 0 where no difference is sent
+
+  // By block_index(). Where the macroblock is not I_NxN both are 2 (DC).
+  uint8_t intra_mode[16];
+  uint8_t intra_mode_pred[16];
+
+  // Blocks with levels, for luma, Cb and Cr. Bit 0: the DC block (I_16x16 luma, chroma); bit 1 +
+  // block_index(): a 4x4 block. A coded 8x8 transform block sets the bits of its four 4x4 blocks.
+  uint32_t coded_bits[3];
+
+  // Numbers of non-zero levels, by plane and block_index(); for CAVLC an 8x8 block counts in its four
+  // interleaved parts, for CABAC in the first 4x4 block of its quadrant. Chroma blocks stand in the first two
+  // columns in 4:2:0 and 4:2:2. An I_PCM macroblock has 16 everywhere.
+  uint8_t total_coeff[3][16];
+  uint8_t total_coeff_dc[3];
+
+  // Addresses of the macroblocks that hold neighbours A (left) and B (above) as clause 6.4.9 and, for
+  // MBAFF, 6.4.10 derive them for the current macroblock (A: the one beside its first line); -1: not
+  // available.
+  int32_t mb_a, mb_b;
+};
+
+struct MbMotion {
+  uint32_t flags;         // copy of MbInfo::flags
+  MotionVector mv[2][4];  // by list and quadrant; 0 where the list is not used
+  int8_t ref_idx[2][4];
+};
+
+struct MbFilterInfo {
+  int8_t qp;  // luma QP as a decoder derives it: the predicted one where none is sent, 0 for I_PCM
+  int8_t qp_cb, qp_cr;
+  uint8_t
+      list_set;  // reference lists of its indices: 0 frame, 1 field (top of a pair), 2 bottom field of a pair
+  bool has_residual;  // any luma or chroma level
+  uint16_t x, y;      // first luma sample in the frame; a field macroblock steps two lines a row
+};
+
+struct MbSearchHint {
+  MotionVector mv16x16[2];  // vector of the macroblock's own 16x16 search, by list
+  uint32_t best_cost;       // of its inter prediction
+};
+
+// The coefficient stream of a slice: 16-bit levels in coding order, from the analysis of a macroblock to its
+// entropy coding. A skipped macroblock writes nothing; I_PCM its 256 luma samples, then Cb, then Cr. Every
+// other macroblock writes its blocks with levels (coded_bits), each in scan order from its first level to the
+// last that is not zero:
+//   luma  I_16x16: the DC block (16), then AC blocks (15 from scan position 1); 4x4 blocks (16); 8x8 blocks
+//   (64),
+//         which CAVLC takes as four interleaved 4x4 parts (16 each);
+//   then  Cb DC, Cr DC, the AC blocks of Cb, those of Cr (15 each). The DC block of 4:2:2 stands in the order
+//   in
+//         which it is sent.
+// Blocks follow one another as the syntax has them (6.4.3). Readers know a block's end from its number of
+// levels. A macroblock takes at most kMbCoeffs levels, or kMbCoeffs444 in 4:4:4.
+inline constexpr int kMbCoeffs = 512;
+inline constexpr int kMbCoeffs444 = 768;
+
+}  // namespace h264out

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+
+#include "csc/csc.h"
+
+namespace h264out {
+
+struct HostUserDataItem;
+
+// One frame as the exported functions hand it to the engine, which passes it to the input queue. Everything
+// that it points to belongs to the host and is read before PutFrame returns, except the two previews, which
+// the loop's thread fills later.
+struct EncodeRequest {
+  // The picture. With single_plane set, plane 0 holds all components one behind the other in the usual layout
+  // of its code; a line size of 0 means unpadded lines.
+  CscFourccFrame frame{};
+  bool single_plane = false;
+
+  // Wishes of the host.
+  int32_t type_request = 0;       // TypeRequest
+  bool near_chapter = false;      // a chapter point lies closer than MinIntraPeriod
+  int32_t chapter_distance = -1;  // frames until the next chapter point; -1: none
+  uint8_t pic_struct = 0;         // used in pull-down mode 6
+  int32_t fullness_target = -1;   // bits that the buffer shall hold at the end of the stream; -1: unchanged
+
+  // User data, copied by the queue. Null: none.
+  const HostUserDataItem* user_data = nullptr;
+  const HostUserDataItem* idr_user_data = nullptr;
+
+  // Comes back with the coded picture.
+  const void* private_data = nullptr;  // 24 bytes, copied
+  uint32_t private_size = 0;
+  uint32_t frame_offset = 0;
+  void* source_preview = nullptr;  // preview records of the host
+  void* recon_preview = nullptr;
+
+  // A coded access unit that takes the place of this frame's picture (external data of type 9). The frame
+  // itself may then have no planes.
+  const uint8_t* given_access_unit = nullptr;
+  uint32_t given_size = 0;
+};
+
+}  // namespace h264out

@@ -1,0 +1,138 @@
+#pragma once
+
+#include <cstdint>
+#include <memory_resource>
+#include <vector>
+
+#include "settings/coding_params.h"
+
+// A frame of the host on its way from the input queue to the output of its picture. inque/ writes it; from
+// the moment the picture queue takes it until it is released nobody changes it.
+namespace h264out {
+
+enum PictureType : int32_t { kPictureI = 0, kPictureP = 1, kPictureB = 2, kPictureBRef = 3 };
+
+// Three planes of one sample type: uint8_t where luma and chroma have 8 bits, else uint16_t for all of them.
+// Each pointer is the first visible sample inside a padded plane; strides are those of CodingParams'
+// geometry.
+struct Planes {
+  void* y = nullptr;
+  void* cb = nullptr;
+  void* cr = nullptr;
+
+  template <class Pixel>
+  Pixel* plane(int component) const {
+    return static_cast<Pixel*>(component == 0 ? y : component == 1 ? cb : cr);
+  }
+};
+
+// One message of SEI user data, copied from the host when it gave the frame.
+struct UserDataItem {
+  uint32_t kind = 0;  // 1 registered (ITU-T T.35), 2 unregistered (begins with a UUID of 16 bytes)
+  std::pmr::vector<uint8_t> payload;
+
+  explicit UserDataItem(std::pmr::memory_resource* memory) : payload(memory) {}
+};
+using UserDataList = std::pmr::vector<UserDataItem>;
+
+// Time code, binary group and VANC packet found in a frame's unregistered user data. A group whose first byte
+// is 0 is absent.
+struct SrcAncillaryData {
+  uint8_t time_code[8] = {};
+  uint8_t binary_group[8] = {};
+  std::pmr::vector<uint8_t> vanc;
+
+  explicit SrcAncillaryData(std::pmr::memory_resource* memory) : vanc(memory) {}
+};
+
+// Why a frame got its type.
+enum TypeRequest : int32_t {
+  kRequestNone = 0,
+  kRequestSceneCut = 1,
+  kRequestWeighted = 2,  // a weighted reference lowers the cost: weights are estimated
+  kRequestIntraCheaper = 3,
+  kRequestHostFirst = 4,  // 4 to 7: the host asked for the type with the frame's options
+  kRequestHostLast = 7,
+};
+
+// Sums over the macroblocks of a frame from the look-ahead.
+struct AnalysisSums {
+  int32_t best_cost = 0;
+  int32_t intra_cost = 0;
+  int32_t inter_cost = 0;
+  int32_t inter_cost_wp = 0;
+  int32_t mixed_cost = 0;
+  int32_t mixed_cost_wp = 0;
+  int32_t intra_mbs = 0;
+  int32_t inter_mbs = 0;
+  int32_t still_mbs = 0;
+};
+
+// What rate control may know of a frame that is still to come.
+struct SrcPictureInfo {
+  PictureType type = kPictureI;
+  bool idr = false;
+  bool reference = false;
+  int32_t input_number = 0;
+  uint32_t field_count = 2;  // field ticks that the frame is shown
+  int32_t type_request = kRequestNone;
+  AnalysisSums sums;
+};
+
+// Picture timing in field ticks.
+struct FrameTiming {
+  uint32_t tick = 0;          // position on the display time line
+  uint32_t coded_tick = 0;    // position on the decoding time line
+  int32_t removal_delay = 0;  // from the previous IDR frame's removal
+  int32_t output_delay = 0;
+  int32_t initial_output_delay = 0;
+};
+
+struct SourceFrame {
+  int32_t input_number = 0;    // since the start or the last flush
+  int32_t display_index = 0;   // since the last IDR frame; negative for frames shown before it
+  uint32_t coding_number = 0;  // position in coding order
+  PictureType type = kPictureI;
+  bool idr = false;
+  bool reference = false;
+  bool flushed = false;  // became an anchor because the input ended
+  int32_t type_request = kRequestNone;
+  uint8_t pic_struct = 0;  // Table D-1
+  uint32_t field_count = 2;
+  FrameTiming timing;
+  uint32_t gop_number = 0;
+
+  // Passed through from the host's request to the output.
+  uint32_t request_value = 0;
+  uint64_t host_values[2] = {};
+  void* preview = nullptr;  // preview records of the frame's options, the host's own
+  void* recon_preview = nullptr;
+
+  Planes planes;
+  AnalysisSums sums;
+  int32_t luma_mean = 0;  // deviation 0: not measured
+  int32_t luma_deviation = 0;
+
+  // Perceptual masking, by macroblock: see picture/qp_map.h for the reading of a value.
+  const uint64_t* masking = nullptr;
+  uint32_t masking_mean = 0;
+  uint32_t high_frequency_ratio = 0;
+  const double* activity_ratios = nullptr;
+
+  UserDataList* user_data = nullptr;      // of this frame; never null while the frame is in use
+  UserDataList* idr_user_data = nullptr;  // given for the next IDR frame, on the frame that became it
+  SrcAncillaryData* ancillary = nullptr;
+
+  // A coded access unit that takes the place of this frame's picture; empty if there is none.
+  std::pmr::vector<uint8_t> given_access_unit;
+
+  // The frames that follow in coding order, as far as the queue guaranteed them when this one was taken:
+  // decisions that look ahead use these and nothing newer, so that they do not depend on how fast the host
+  // is.
+  std::pmr::vector<SrcPictureInfo> following;
+  bool more_follow = true;  // false: `following` is all that is left before the end of the input
+
+  explicit SourceFrame(std::pmr::memory_resource* memory) : given_access_unit(memory), following(memory) {}
+};
+
+}  // namespace h264out

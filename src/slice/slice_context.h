@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <memory_resource>
+#include <span>
+#include <vector>
+
+#include "bitstream/bit_writer.h"
+#include "bitstream/nal.h"
+#include "h264/mb_info.h"
+#include "records/picture.h"
+#include "runtime/cpu_level.h"
+#include "runtime/thread_pool.h"
+#include "settings/coding_params.h"
+
+namespace h264out {
+
+// Tables that every macroblock of a picture reads and that depend only on its settings: quantisers and vector
+// costs. Immutable; the engine keeps them with each picture, and makes new ones when the settings change.
+struct SliceTools;
+std::shared_ptr<const SliceTools> make_slice_tools(const CodingParams& params, CpuLevel level,
+                                                   std::pmr::memory_resource* memory);
+
+// The division of a picture into slices: the first five members of each SliceInfo.
+std::pmr::vector<SliceInfo> divide_picture(const CodingParams& params, std::pmr::memory_resource* memory);
+
+// Records of the macroblocks of the picture in a slot, one of each per macroblock. The engine owns them.
+struct MbRecords {
+  std::span<MbInfo> info;
+  std::span<MbFilterInfo> filter;
+  std::span<MbSearchHint> hints;
+};
+
+// What a slice tells the loop.
+struct SliceReport {
+  uint64_t bits = 0;      // of the final coding of all macroblocks, as the analysis measured them
+  RcSliceStats analysis;  // min_qp, max_qp and qp_sum are those of the analysis
+  RcSliceStats entropy;   // counted while writing
+  uint64_t bins = 0;      // CABAC bins written
+};
+
+// One slice of a picture slot, reused for every picture that passes through the slot. A picture is coded in
+// two passes: analyse() decides and reconstructs every macroblock, write() turns the decisions into slice
+// data. The loop may ask for analyse() again, at another QP, before or after write(); nothing of an earlier
+// pass may show in the next one.
+class SliceCtx {
+ public:
+  // Throws std::bad_alloc. All arguments outlive the slice.
+  SliceCtx(const CodingParams& params, const SliceInfo& division, int index, const MbRecords& records,
+           SharedThreadPool& pool, CpuLevel level, std::pmr::memory_resource* memory);
+  ~SliceCtx();
+  SliceCtx(const SliceCtx&) = delete;
+  SliceCtx& operator=(const SliceCtx&) = delete;
+
+  // Both run as pool tasks, one at a time for a slice; the slices of a picture run side by side. The
+  // picture's references, QP, QP map and parameters are final, and its recon is written by analyse() alone.
+  void analyse(const EncPicture& picture, const SliceTools& tools);
+  void write(const EncPicture& picture);
+
+  const SliceInfo& info() const;
+  const SliceReport& report() const;
+  const BitWriter& data() const;  // slice header and slice data, trailing bits included
+  const NalUnitHeader& nal() const;
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace h264out
