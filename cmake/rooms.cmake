@@ -60,7 +60,7 @@ function(h264out_room room)
   target_include_directories(room_${room} ${kind} ${includes})
   target_link_libraries(room_${room} ${kind} ${H264OUT_LOWER_ROOMS} Threads::Threads ${CMAKE_DL_LIBS})
 
-  file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${room}/*.cpp)
+  file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${room}/*.c ${PROJECT_SOURCE_DIR}/tests/${room}/*.cpp)
   if(tests)
     add_executable(${room}_tests ${tests})
     target_link_libraries(${room}_tests PRIVATE room_${room} GTest::gtest GTest::gtest_main)

@@ -15,26 +15,26 @@
  */
 typedef struct ByteStream ByteStream;
 struct ByteStream {
-  void (*reserved)(ByteStream *stream); /* never called */
+  void (*reserved)(ByteStream* stream); /* never called */
 
   /* An area of at least `size` bytes to write to, or null to refuse: the encoder then gives up the
      session, and every later frame, flush and h264OutVideoDone reports the error. The area stays
      valid until `confirm`. */
-  void *(*request)(ByteStream *stream, uint32_t size);
+  void* (*request)(ByteStream* stream, uint32_t size);
 
   /* The first `size` bytes of that area are written. */
-  void (*confirm)(ByteStream *stream, uint32_t size);
+  void (*confirm)(ByteStream* stream, uint32_t size);
 
   /* Takes bytes from the caller and returns how many. The encoder calls it only on streams that it
      reads from, never on one that the host gives it. */
-  uint32_t (*copy_bytes)(ByteStream *stream, const void *data, uint32_t size);
+  uint32_t (*copy_bytes)(ByteStream* stream, const void* data, uint32_t size);
 
   /* The size that every `request` asks for: above 0. */
-  uint32_t (*chunk_size)(ByteStream *stream);
+  uint32_t (*chunk_size)(ByteStream* stream);
 
   /* A side message (messages.h) or, on a statistics stream, a command (session.h). `data` is valid
      during the call; `offset` is 0. Only the answer to H264OUT_STATISTICS_QUERY is read. */
-  int32_t (*auxinfo)(ByteStream *stream, uint64_t offset, uint32_t id, void *data, uint32_t size);
+  int32_t (*auxinfo)(ByteStream* stream, uint64_t offset, uint32_t id, void* data, uint32_t size);
 };
 
 #endif

@@ -9,7 +9,7 @@
 typedef struct EncoderInstance EncoderInstance;
 
 typedef struct FramePlane {
-  const void *data;
+  const void* data;
   int32_t line_size; /* bytes from one row to the next; negative for a picture stored bottom-up */
   int32_t width;     /* of the frame in pixels, read in plane 0 only */
   int32_t height;    /* of the frame in rows, read in plane 0 only */
@@ -22,12 +22,12 @@ struct FrameDescriptor {
      lie in one piece, each plane behind the one before; its line size may then be 0: no padding. */
   FramePlane plane[4];
   uint32_t fourcc;        /* fourcc.h */
-  EncoderInstance *owner; /* not read */
+  EncoderInstance* owner; /* not read */
 
   /* Null, or called when the encoder needs the planes no longer: on the host's thread, before
      h264OutVideoPutFrameV returns, whatever it returns. It is not called when the encoder does not
      run. */
-  void (*release)(FrameDescriptor *frame);
+  void (*release)(FrameDescriptor* frame);
 };
 
 /*
@@ -46,10 +46,10 @@ struct FrameDescriptor {
 /* PreviewFrame: show the reconstructed picture, as a decoder will. Stays in force likewise. */
 #define H264OUT_FRAME_RECONSTRUCTED_PREVIEW 0x00002000u
 
-/* SrcUserDataItem: SEI user data for the next IDR picture. Taken when stream_type is 1 or 2. */
+/* HostUserDataItem: SEI user data for the next IDR picture. Taken when stream_type is 1 or 2. */
 #define H264OUT_FRAME_IDR_USER_DATA 0x00010000u
 
-/* SrcUserDataItem: SEI user data for this frame. Taken when stream_type is 1 or 2. */
+/* HostUserDataItem: SEI user data for this frame. Taken when stream_type is 1 or 2. */
 #define H264OUT_FRAME_USER_DATA 0x00020000u
 
 /* FullnessTarget: the buffer fullness to aim at from this frame on. */
@@ -87,10 +87,10 @@ struct PreviewFrame {
   uint32_t height;
   uint32_t fourcc;
   uint32_t flags; /* H264OUT_PREVIEW_WRITTEN: set when there is a picture, cleared when there is none */
-  void *plane[3];
-  void *reserved;
+  void* plane[3];
+  void* reserved;
   int32_t line_size[3];
-  void (*notify)(PreviewFrame *preview); /* null, or called when a picture has been written */
+  void (*notify)(PreviewFrame* preview); /* null, or called when a picture has been written */
 };
 
 #define H264OUT_PREVIEW_WRITTEN 0x120u
@@ -102,13 +102,13 @@ enum {
 };
 
 /* One item of a linked list of SEI user data. */
-typedef struct SrcUserDataItem SrcUserDataItem;
-struct SrcUserDataItem {
+typedef struct HostUserDataItem HostUserDataItem;
+struct HostUserDataItem {
   uint32_t type; /* H264OUT_USER_DATA_... */
   uint32_t size; /* of the data in bytes */
-  const void *data;
+  const void* data;
   uint32_t state; /* the encoder's */
-  SrcUserDataItem *next;
+  HostUserDataItem* next;
   uint32_t options; /* the encoder's: written in the first item of a list */
 };
 
@@ -137,32 +137,33 @@ typedef struct FramePicStruct {
 
 /* Kinds of external data. */
 enum {
-  H264OUT_EXTERNAL_RECODE = 1,      /* a coded stream: code it again at another bit rate */
-  H264OUT_EXTERNAL_ACCESS_UNIT = 9  /* a coded access unit: put it in the place of this frame */
+  H264OUT_EXTERNAL_STREAM = 1,     /* a piece of a coded stream, in any cut; `mode` says what happens to it */
+  H264OUT_EXTERNAL_ACCESS_UNIT = 9 /* a coded access unit that takes the place of this frame; `mode` is 0 */
 };
 
 /* What happens to a coded stream. */
 enum {
-  H264OUT_RECODE_PASS = 1,      /* goes through as it is */
-  H264OUT_RECODE_USER_DATA = 2, /* only its SEI user data is used: the frame is coded */
-  H264OUT_RECODE_CODE = 3
+  H264OUT_STREAM_PASS = 1,      /* it goes through as it is */
+  H264OUT_STREAM_USER_DATA = 2, /* only its SEI user data is collected */
+  H264OUT_STREAM_RECODE = 3     /* it is coded again at the bit rate of the settings */
 };
 
 typedef struct ExternalData {
   uint16_t type; /* H264OUT_EXTERNAL_... */
-  uint16_t mode; /* H264OUT_RECODE_... */
+  uint16_t mode; /* H264OUT_STREAM_... */
   uint32_t size; /* of the data in bytes */
-  const void *data;
+  const void* data;
 
-  /* Null, or the first of two more records of this kind, which say nothing themselves. The link of
-     the last one points to an ExternalPreviewLink. */
-  const void *link;
+  /* Null, or a chain to a decoded picture: this links to a second ExternalData, which only links to a
+     third, which links to an ExternalPreviewLink. */
+  const void* link;
 } ExternalData;
 
-/* The decoded picture of a coded stream, for the previews. */
+/* The decoded picture of a coded stream, for the previews. It stays in force until a frame that asks
+   for previews brings another one. */
 typedef struct ExternalPreviewLink {
   uint32_t flags; /* H264OUT_EXTERNAL_PREVIEW_VALID */
-  PreviewFrame *picture;
+  PreviewFrame* picture;
 } ExternalPreviewLink;
 
 #define H264OUT_EXTERNAL_PREVIEW_VALID 0x2u

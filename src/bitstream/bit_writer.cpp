@@ -18,11 +18,10 @@ uint8_t* BitWriter::append(size_t bytes) {
   return buffer_.data() + size_ - bytes;
 }
 
-void bits_flush(BitWriter& writer, bool fill) {
+void bits_flush(BitWriter& writer) {
   const int used = BitWriter::kWordBits - writer.free_;
   if (used == 0) return;
-  const uint64_t below = fill ? (uint64_t{1} << writer.free_) - 1 : 0;
-  writer.store(writer.pending_ << writer.free_ | below);
+  writer.store(writer.pending_ << writer.free_);
   writer.size_ += (used + 7) / 8;
   writer.pending_ = 0;
   writer.free_ = BitWriter::kWordBits;

@@ -44,8 +44,8 @@ class BitWriter {
     writer.free_ = kWordBits;
   }
 
-  // Fills the last byte with zeros or ones; nothing to do on a byte boundary.
-  friend void bits_flush(BitWriter& writer, bool fill = false);
+  // Fills the last byte with zeros.
+  friend void bits_flush(BitWriter& writer);
 
   // Appends whole bytes and leaves the writer on a byte boundary, as it must have been.
   friend void bits_put_bytes(BitWriter& writer, std::span<const uint8_t> bytes);
@@ -68,15 +68,12 @@ class BitWriter {
   int free_ = kWordBits;  // room left in pending_, 1 to 64
 };
 
-void bits_flush(BitWriter& writer, bool fill);
-void bits_put_bytes(BitWriter& writer, std::span<const uint8_t> bytes);
-void bits_fill_bytes(BitWriter& writer, uint8_t value, size_t count);
-
 // Takes the place of a BitWriter where only the number of bits matters.
 struct BitCounter {
   uint32_t bits = 0;
 
   friend void bits_put(BitCounter& counter, uint64_t, int n) { counter.bits += n; }
+  friend void bits_flush(BitCounter&) {}
 };
 
 // ue(v), se(v) and te(v) of clause 9.1.

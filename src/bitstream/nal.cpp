@@ -68,6 +68,11 @@ void nal_append_zero_bytes(BitWriter& destination, size_t count, bool cabac) {
   }
 }
 
+void nal_pad_to_size(BitWriter& destination, size_t begin, size_t size) {
+  const size_t written = destination.bytes_written();
+  if (written < begin + size) bits_fill_bytes(destination, 0, begin + size - written);
+}
+
 size_t nal_min_slice_bytes(uint64_t bins, uint32_t macroblocks, uint32_t raw_mb_bits) {
   const int64_t excess =
       96 * static_cast<int64_t>(bins) - 3 * static_cast<int64_t>(raw_mb_bits) * macroblocks;

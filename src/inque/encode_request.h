@@ -1,12 +1,12 @@
 #pragma once
 
+#include <h264out/frame.h>
+
 #include <cstdint>
 
 #include "csc/csc.h"
 
 namespace h264out {
-
-struct HostUserDataItem;
 
 // One frame as the exported functions hand it to the engine, which passes it to the input queue. Everything
 // that it points to belongs to the host and is read before PutFrame returns, except the two previews, which

@@ -47,7 +47,7 @@ class src_queue_c {
   // The next frame in coding order, or null. Never blocks. Frames are held back as look-ahead until the queue
   // holds enough of them or has been flushed.
   SourceFrame* GetFrame();
-  // True once everything that was put before the last Flush() has been taken.
+  // The input has ended: it was flushed, nothing has been put since, and every frame has been taken.
   bool Ended() const;
 
   // Gives a frame back after output, with the second field of a pair.

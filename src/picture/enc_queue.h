@@ -24,8 +24,10 @@ class CEncQueue {
   // After output: the record is free again, and the source frame goes back with its last picture.
   void ReleasePicture(EncPicture* picture);
 
-  // The type of the next picture is known before it is taken: an IDR picture may bring new settings.
-  bool next_is_idr();
+  // The frame that the next picture will be made of, or null. Never blocks. It can be looked at before it is
+  // taken, since an IDR picture may have to wait for new settings.
+  const SourceFrame* Peek();
+  // Settings of the pictures taken from now on.
   void set_params(std::shared_ptr<const CodingParams> params);
   // After a flush: picture numbers go on, the next picture is an IDR picture.
   void Reset();

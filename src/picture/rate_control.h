@@ -25,6 +25,7 @@ struct SizeChecks {
   int32_t filler_bytes = 0;  // that a constant rate needs behind the picture
   int32_t previous_filler = 0;
   bool lowering_allowed = false;  // the QP may be lowered in place of filler
+  bool qp_rose = false;           // the picture did not fit at a lower QP: never lower it again
   int32_t extra_bits = 0;         // padding up to the smallest size
 };
 
@@ -52,8 +53,9 @@ class RateControl {
   // filler_bytes.
   virtual int32_t CheckPictureSize(const EncPicture& picture, const PictureSize& size,
                                    SizeChecks& checks) = 0;
-  // After a check: changes the QP (52: none fits) or the padding. True: code the picture again.
-  virtual bool ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
+  // After a check that found an excess or filler: changes the QP (52: none fits) or the padding. The picture
+  // has to be coded again at the new QP if the excess is above 0 afterwards.
+  virtual void ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
                             SizeChecks& checks) = 0;
 
   virtual void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) = 0;

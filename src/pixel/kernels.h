@@ -65,8 +65,8 @@ struct SumAndRange {
 inline constexpr int kAreaPitch = 128;
 inline constexpr int kAreaPlane = 32;
 inline constexpr int kAreaOrigin = 3 * kAreaPitch + 1;
-inline constexpr int kAreaMaxWidth = 22;
-inline constexpr int kAreaExtraRows = 6;  // an area has this many rows more than its block
+inline constexpr int kAreaExtraRows = 6;   // an area has this many rows more than its block
+inline constexpr int kAreaMaxHeight = 16;  // of the block
 
 template <typename Pixel>
 struct PixelKernels {
@@ -94,10 +94,10 @@ struct PixelKernels {
   void (*predict_chroma)(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width, int height, int dx,
                          int dy);
 
-  // Fills a half-sample area for a block of `width` (8 to kAreaMaxWidth) by `height` samples at `src`: whole
-  // and right half samples in rows -3 to height + 2, the others in rows -1 to height - 1, all in columns -1
-  // to width. Other cells of the area may change as well. Reads 3 samples beyond the block on every side, and
-  // a fourth on its right.
+  // Fills a half-sample area for a block at `src` of 8 to 30 columns: planes G and b in rows -3 to height +
+  // 2, h and j in rows -1 to height - 1; G and h in columns -1 to width, b and j in columns -1 to width - 1.
+  // These are all samples from which positions less than a sample away are made. Reads 3 samples beyond the
+  // block on every side.
   void (*fill_half_sample_area)(Pixel* area, const Pixel* src, ptrdiff_t src_stride, int width, int height,
                                 int max);
 
@@ -107,10 +107,10 @@ struct PixelKernels {
   void (*weight_uni[3])(Pixel* block, ptrdiff_t stride, int height, PredWeight w, int log2_denom, int max);
   void (*weight_bi[3])(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t stride, int height,
                        PredWeight wa, PredWeight wb, int log2_denom, int max);
-  // The same weighting of one prediction, for `count` samples of a row.
+  // The same weighting of one prediction, for 16 or more samples of a row.
   void (*weight_row)(Pixel* dst, const Pixel* src, int count, PredWeight w, int log2_denom, int max);
 
-  // Sum of |sample - value| over a row; with a value of 0, the sum of the row.
+  // Sum of |sample - value| over a row. With a value of 0 it is the sum of the row.
   uint32_t (*sad_to_value)(const Pixel* row, int value, int count);
 
   // Statistics of a packed 16x16 block.

@@ -43,7 +43,7 @@ struct DpbPicture {
   void* weighted_y = nullptr;  // luma with the weight that the search uses, or null
   MbMotion* motion = nullptr;  // by macroblock address of the view; written by slice/
   PlaneStats stats[3];
-  DpbPicture* frame = nullptr;  // the views of the same buffer
+  DpbPicture* frame = nullptr;  // the views of the same buffer, itself included
   DpbPicture* fields[2] = {};   // top, bottom
 };
 

@@ -103,8 +103,8 @@ struct SourceFrame {
   uint32_t gop_number = 0;
 
   // Passed through from the host's request to the output.
-  uint32_t request_value = 0;
-  uint64_t host_values[2] = {};
+  uint32_t request_value = 0;  // EncodeRequest::frame_offset
+  std::pmr::vector<uint8_t> private_data;
   void* preview = nullptr;  // preview records of the frame's options, the host's own
   void* recon_preview = nullptr;
 
@@ -132,7 +132,8 @@ struct SourceFrame {
   std::pmr::vector<SrcPictureInfo> following;
   bool more_follow = true;  // false: `following` is all that is left before the end of the input
 
-  explicit SourceFrame(std::pmr::memory_resource* memory) : given_access_unit(memory), following(memory) {}
+  explicit SourceFrame(std::pmr::memory_resource* memory)
+      : private_data(memory), given_access_unit(memory), following(memory) {}
 };
 
 }  // namespace h264out

@@ -1,0 +1,107 @@
+#include <benchmark/benchmark.h>
+
+#include <functional>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "pixel/kernels.h"
+#include "runtime/cpu.h"
+
+// Nanoseconds per call for every kernel and processor level. The best of several runs:
+//   pixel_bench --benchmark_repetitions=5 --benchmark_report_aggregates_only=true
+namespace h264out {
+namespace {
+
+constexpr const char* kLevelNames[kCpuLevelCount] = {"plain", "sse2", "ssse3", "sse41", "avx", "avx2"};
+
+template <typename Pixel>
+struct Buffers {
+  static constexpr int kMax = sizeof(Pixel) == 1 ? 255 : 1023;
+  static constexpr int kStride = 2000;  // as in a picture
+  static constexpr int kRows = 64;
+
+  Buffers() : block(1024), other(1024), out(4096), plane(kStride * kRows), noise(plane.size()) {
+    std::mt19937 random(1);
+    for (auto* samples : {&block, &other, &out, &plane, &noise}) {
+      for (Pixel& sample : *samples) sample = random() % (kMax + 1);
+    }
+  }
+
+  const Pixel* ref() const { return plane.data() + 8 * kStride + 100; }
+
+  std::vector<Pixel> block, other, out, plane, noise;
+  uint16_t minima[8] = {};
+  uint32_t energy[64] = {};
+  int16_t coefficients[64] = {};
+};
+
+template <typename Pixel>
+void add_benchmarks(CpuLevel level) {
+  const PixelKernels<Pixel>& k = pixel_kernels<Pixel>(level);
+  static Buffers<Pixel> b;
+  constexpr int kMax = Buffers<Pixel>::kMax, kStride = Buffers<Pixel>::kStride;
+  const std::string suffix =
+      std::string(sizeof(Pixel) == 1 ? "/8-bit/" : "/10-bit/") + kLevelNames[static_cast<int>(level)];
+  const auto add = [&](const char* name, auto call) {
+    benchmark::RegisterBenchmark((name + suffix).c_str(), [call](benchmark::State& state) {
+      for (auto _ : state) {
+        if constexpr (std::is_void_v<decltype(call())>) {
+          call();
+          benchmark::ClobberMemory();
+        } else {
+          benchmark::DoNotOptimize(call());
+        }
+      }
+    });
+  };
+  const Pixel *block = b.block.data(), *other = b.other.data(), *ref = b.ref();
+  Pixel* out = b.out.data();
+  constexpr PredWeight kWeight = {37, -3};
+
+  add("sad 16x16", [=, &k] { return k.sad.strided[kWidth16](block, ref, 16, kStride, 16); });
+  add("sad 8x8", [=, &k] { return k.sad.strided[kWidth8](block, ref, 16, kStride, 8); });
+  add("sad 16x16 averaged",
+      [=, &k] { return k.sad.averaged[kWidth16](block, ref, ref + 1, 16, kStride, 16); });
+  add("sad with part minima", [=, &k] { return k.sad_with_part_minima(block, ref, kStride, b.minima); });
+  add("ssd 16x16", [=, &k] { return k.ssd.packed[kWidth16](block, other); });
+  add("satd 16x16", [=, &k] { return k.satd.packed[kWidth16](block, other); });
+  add("satd 8x8", [=, &k] { return k.satd.packed[kWidth8](block, other); });
+  add("satd 4x4", [=, &k] { return k.satd.packed[kWidth4](block, other); });
+  add("copy 16x16", [=, &k] { k.copy.strided[kWidth16](out, ref, 16, kStride, 16); });
+  add("average 16x16", [=, &k] { k.copy.average[kWidth16](out, block, other, 16, 16, 16); });
+  add("luma b", [=, &k] { k.predict_luma(out, ref, kStride, 16, 16, 2, 0, kMax); });
+  add("luma h", [=, &k] { k.predict_luma(out, ref, kStride, 16, 16, 0, 2, kMax); });
+  add("luma e", [=, &k] { k.predict_luma(out, ref, kStride, 16, 16, 1, 1, kMax); });
+  add("luma j", [=, &k] { k.predict_luma(out, ref, kStride, 16, 16, 2, 2, kMax); });
+  add("luma j 8x8", [=, &k] { k.predict_luma(out, ref, kStride, 8, 8, 2, 2, kMax); });
+  add("luma i", [=, &k] { k.predict_luma(out, ref, kStride, 16, 16, 1, 2, kMax); });
+  add("chroma 8x8", [=, &k] { k.predict_chroma(out, ref, kStride, 8, 8, 3, 5); });
+  add("chroma 4x4", [=, &k] { k.predict_chroma(out, ref, kStride, 4, 4, 3, 5); });
+  add("half-sample area 16x16", [=, &k] { k.fill_half_sample_area(out, ref, kStride, 16, 16, kMax); });
+  add("half-sample area 8x8", [=, &k] { k.fill_half_sample_area(out, ref, kStride, 8, 8, kMax); });
+  add("weight 16x16", [=, &k] { k.weight_uni[kWidth16](out, 16, 16, kWeight, 5, kMax); });
+  add("weight two 16x16",
+      [=, &k] { k.weight_bi[kWidth16](out, block, other, 16, 16, kWeight, kWeight, 5, kMax); });
+  add("weight row of 1920", [=, &k] { k.weight_row(out, ref, 1920, kWeight, 5, kMax); });
+  add("sad to value, 1920", [=, &k] { return k.sad_to_value(ref, 99, 1920); });
+  add("deviation", [=, &k] { return k.deviation4x4(block); });
+  add("activity", [=, &k] { return k.activity(block); });
+  add("sum and range", [=, &k] { return k.sum_and_range(block).range; });
+  add("energy", [=, &k] { k.add_energy(b.energy, b.coefficients); });
+  add("plane ssd 1920x16",
+      [=, &k] { return k.plane_ssd(b.plane.data(), b.noise.data(), kStride, kStride, 1920, 16); });
+  add("plane ssim 1920x16",
+      [=, &k] { return k.plane_ssim(b.plane.data(), b.noise.data(), kStride, kStride, 1920, 16); });
+}
+
+const bool kAdded = [] {
+  for (int level = 0; level <= static_cast<int>(cpu_level(0)); ++level) {
+    add_benchmarks<uint8_t>(static_cast<CpuLevel>(level));
+    add_benchmarks<uint16_t>(static_cast<CpuLevel>(level));
+  }
+  return true;
+}();
+
+}  // namespace
+}  // namespace h264out

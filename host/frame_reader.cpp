@@ -1,0 +1,111 @@
+#include "frame_reader.h"
+
+#include <h264out/fourcc.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <sstream>
+
+#include "failure.h"
+
+namespace {
+
+uint32_t bits_per_pixel(uint32_t fourcc) {
+  switch (fourcc) {
+#define BITS_PER_PIXEL(name, a, b, c, d, bits) \
+  case H264OUT_FOURCC_##name:                  \
+    return bits;
+    H264OUT_FOURCC_LIST(BITS_PER_PIXEL)
+#undef BITS_PER_PIXEL
+    default:
+      throw Failure("the encoder does not know this --fourcc");
+  }
+}
+
+size_t round_up(size_t value, size_t unit) {
+  return (value + unit - 1) / unit * unit;
+}
+
+// The bytes of a frame whose rows follow each other without a gap.
+size_t frame_size(const VideoFormat& format) {
+  const size_t width = format.width, height = format.height;
+  if (width % 2 != 0 || height % 2 != 0 || width * height > 1u << 28)
+    throw Failure("frames of " + std::to_string(width) + "x" + std::to_string(height) + " can't be encoded");
+  switch (format.fourcc) {
+    case H264OUT_FOURCC_v210:
+      return round_up(width, 48) / 48 * 128 * height;
+    case H264OUT_FOURCC_IMC1:
+    case H264OUT_FOURCC_IMC3:
+      return width * (round_up(height, 16) + round_up(height / 2, 16) + height / 2);
+    default:
+      return width * height * bits_per_pixel(format.fourcc) / 8;
+  }
+}
+
+const std::map<std::string, uint32_t> kY4mColourSpaces = {
+    {"420", H264OUT_FOURCC_I420},      {"420jpeg", H264OUT_FOURCC_I420}, {"420mpeg2", H264OUT_FOURCC_I420},
+    {"420paldv", H264OUT_FOURCC_I420}, {"422", H264OUT_FOURCC_I422},     {"444", H264OUT_FOURCC_I444},
+    {"mono", H264OUT_FOURCC_GRAY},     {"420p9", H264OUT_FOURCC_X009},   {"422p9", H264OUT_FOURCC_X209},
+    {"444p9", H264OUT_FOURCC_X409},    {"mono9", H264OUT_FOURCC_Y09},    {"420p10", H264OUT_FOURCC_X010},
+    {"422p10", H264OUT_FOURCC_X210},   {"444p10", H264OUT_FOURCC_X410},  {"mono10", H264OUT_FOURCC_Y10},
+    {"420p12", H264OUT_FOURCC_X012},   {"422p12", H264OUT_FOURCC_X212},  {"444p12", H264OUT_FOURCC_X412},
+    {"mono12", H264OUT_FOURCC_Y12},    {"420p14", H264OUT_FOURCC_X014},  {"422p14", H264OUT_FOURCC_X214},
+    {"444p14", H264OUT_FOURCC_X414},   {"mono14", H264OUT_FOURCC_Y14},   {"420p16", H264OUT_FOURCC_X016},
+    {"422p16", H264OUT_FOURCC_X216},   {"444p16", H264OUT_FOURCC_X416},  {"mono16", H264OUT_FOURCC_Y16}};
+
+VideoFormat y4m_format(const std::string& header) {
+  VideoFormat format;
+  format.fourcc = H264OUT_FOURCC_I420;
+  std::istringstream fields(header);
+  std::string field;
+  fields >> field;
+  if (field != "YUV4MPEG2") throw Failure("not a .y4m file; raw frames need --size, --fourcc and --rate");
+  while (fields >> field) {
+    const std::string value = field.substr(1);
+    if (field[0] == 'W') format.width = std::atoi(value.c_str());
+    if (field[0] == 'H') format.height = std::atoi(value.c_str());
+    if (field[0] == 'C') {
+      const auto space = kY4mColourSpaces.find(value);
+      if (space == kY4mColourSpaces.end()) throw Failure("y4m frames in " + value + " can't be encoded");
+      format.fourcc = space->second;
+    }
+    if (field[0] == 'F') std::sscanf(value.c_str(), "%d:%d", &format.frames, &format.seconds);
+  }
+  if (format.width < 1 || format.height < 1) throw Failure("the y4m header has no size");
+  if (format.frames < 1 || format.seconds < 1) throw Failure("the y4m header has no frame rate");
+  return format;
+}
+
+}  // namespace
+
+FrameReader::FrameReader(const std::string& path, const std::optional<VideoFormat>& raw)
+    : name_(path == "-" ? "standard input" : path),
+      file_(path == "-" ? stdin : std::fopen(path.c_str(), "rb"), std::fclose),
+      has_headers_(!raw) {
+  if (!file_) throw Failure("cannot read " + name_ + ": " + std::strerror(errno));
+  format_ = raw ? *raw : y4m_format(read_line());
+  frame_.resize(frame_size(format_));
+}
+
+const uint8_t* FrameReader::read() {
+  if (has_headers_) {
+    const std::string header = read_line();
+    if (header.empty() && std::feof(file_.get())) return nullptr;
+    if (!header.starts_with("FRAME")) throw Failure(name_ + " is damaged: a frame has no header");
+  }
+  const size_t size = std::fread(frame_.data(), 1, frame_.size(), file_.get());
+  if (std::ferror(file_.get())) throw Failure("cannot read " + name_ + ": " + std::strerror(errno));
+  if (size == 0 && !has_headers_) return nullptr;
+  if (size < frame_.size()) throw Failure(name_ + " ends in the middle of a frame");
+  return frame_.data();
+}
+
+std::string FrameReader::read_line() {
+  std::string line;
+  for (int c; line.size() < 1024 && (c = std::getc(file_.get())) != EOF && c != '\n';)
+    line += static_cast<char>(c);
+  if (std::ferror(file_.get())) throw Failure("cannot read " + name_ + ": " + std::strerror(errno));
+  return line;
+}

@@ -1,0 +1,149 @@
+#include "options.h"
+
+#include <h264out/fourcc.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <map>
+#include <tuple>
+
+#include "failure.h"
+
+const char* const kUsage =
+    R"(usage: h264enc [OPTIONS] INPUT OUTPUT
+
+INPUT is a .y4m file or raw frames, OUTPUT an H.264 stream; - is standard input or output.
+
+  --size WxH            raw frames: their size,
+  --fourcc CODE         their pixel format, as I420 or PXY\8,
+  --rate N[/D]          and how many there are in a second
+  --frames N            stop after N frames
+
+  --type N              video type or preset code (5)
+  --list-types          show the video types
+  --structure N         0 frames, 1 field pairs, 2 MBAFF, -1 what the type prefers (0)
+  --performance N       0 fastest to 15 best (9)
+  --bitrate N           bits per second, as 800k or 2.5M
+  --qp N                the same quantiser, 0 to 51, for all pictures
+  --pass 1, --pass 2    code in two passes, with the statistics in OUTPUT.stats
+  --threads N           0: as many as there are processors
+  --set FIELD=VALUE     any field of EncoderSettings; arrays with commas
+
+  --recon FILE          the pictures as a decoder will show them: planes Y, Cb, Cr, two bytes a sample
+                        above 8 bits
+  --messages FILE       the side messages: access unit, id, size, 32-bit words
+)";
+
+int32_t parse_number(const std::string& text, const std::string& what, int32_t min, int32_t max) {
+  char* end = nullptr;
+  double value = std::strtod(text.c_str(), &end);
+  const std::string unit = end;
+  if (unit == "k") value *= 1e3;
+  if (unit == "M") value *= 1e6;
+  const bool whole =
+      end != text.c_str() && (unit.empty() || unit == "k" || unit == "M") && std::nearbyint(value) == value;
+  if (!whole) throw Failure(what + ": '" + text + "' is not a whole number");
+  if (value < min || value > max)
+    throw Failure(what + " takes " + std::to_string(min) + " to " + std::to_string(max) + ", not " + text);
+  return static_cast<int32_t>(value);
+}
+
+namespace {
+
+// The two numbers around a separator; the second may be missing where there is a default for it.
+std::pair<int32_t, int32_t> parse_pair(const std::string& text, char separator, const std::string& what,
+                                       std::optional<int32_t> second = {}) {
+  const size_t at = text.find(separator);
+  if (at == std::string::npos && !second) throw Failure(what + ": '" + text + "' has no '" + separator + "'");
+  const int32_t max = std::numeric_limits<int32_t>::max();
+  return {parse_number(text.substr(0, at), what, 1, max),
+          at == std::string::npos ? *second : parse_number(text.substr(at + 1), what, 1, max)};
+}
+
+// Four characters, or three and a byte value behind a backslash.
+uint32_t parse_fourcc(const std::string& text) {
+  if (text.size() > 4 && text[3] == '\\')
+    return H264OUT_FOURCC(text[0], text[1], text[2], parse_number(text.substr(4), "--fourcc", 0, 255));
+  if (text.size() != 4) throw Failure("--fourcc: '" + text + "' has no four characters");
+  return H264OUT_FOURCC(text[0], text[1], text[2], text[3]);
+}
+
+using Setter = std::function<void(Options&, const std::string& name, const std::string& value)>;
+
+Setter number(std::optional<int32_t> Options::*member, int32_t min, int32_t max) {
+  return [=](Options& o, const std::string& name, const std::string& value) {
+    o.*member = parse_number(value, name, min, max);
+  };
+}
+
+Setter number(int32_t Options::*member, int32_t min, int32_t max) {
+  return [=](Options& o, const std::string& name, const std::string& value) {
+    o.*member = parse_number(value, name, min, max);
+  };
+}
+
+Setter text(std::string Options::*member) {
+  return [=](Options& o, const std::string&, const std::string& value) { o.*member = value; };
+}
+
+VideoFormat& raw(Options& o) {
+  return o.raw ? *o.raw : o.raw.emplace();
+}
+
+constexpr int32_t kMax = std::numeric_limits<int32_t>::max();
+
+const std::map<std::string, Setter> kOptions = {
+    {"--size",
+     [](Options& o, const std::string& name, const std::string& value) {
+       std::tie(raw(o).width, raw(o).height) = parse_pair(value, 'x', name);
+     }},
+    {"--fourcc",
+     [](Options& o, const std::string&, const std::string& value) { raw(o).fourcc = parse_fourcc(value); }},
+    {"--rate",
+     [](Options& o, const std::string& name, const std::string& value) {
+       std::tie(raw(o).frames, raw(o).seconds) = parse_pair(value, '/', name, 1);
+     }},
+    {"--frames", number(&Options::frames, 1, kMax)},
+    {"--type", number(&Options::type, 0, kMax)},
+    {"--structure", number(&Options::structure, -1, 2)},
+    {"--performance", number(&Options::performance, 0, 15)},
+    {"--bitrate", number(&Options::bitrate, 1, kMax)},
+    {"--qp", number(&Options::qp, 0, 51)},
+    {"--pass", number(&Options::pass, 1, 2)},
+    {"--threads", number(&Options::threads, 0, kMax)},
+    {"--set", [](Options& o, const std::string&, const std::string& value) { o.fields.push_back(value); }},
+    {"--recon", text(&Options::reconstruction)},
+    {"--messages", text(&Options::messages)},
+};
+
+}  // namespace
+
+Options parse_options(std::span<const char* const> arguments) {
+  Options options;
+  std::vector<std::string> files;
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const std::string argument = arguments[i];
+    if (argument == "--list-types") {
+      options.list_types = true;
+    } else if (argument == "--help") {
+      options.help = true;
+    } else if (argument == "-" || argument[0] != '-') {
+      files.push_back(argument);
+    } else {
+      const auto option = kOptions.find(argument);
+      if (option == kOptions.end()) throw Failure("there is no option " + argument + "; see --help");
+      if (++i == arguments.size()) throw Failure(argument + " needs a value");
+      option->second(options, argument, arguments[i]);
+    }
+  }
+  if (options.list_types || options.help) return options;
+  if (files.size() != 2) throw Failure("needs an INPUT and an OUTPUT; see --help");
+  options.input = files[0];
+  options.output = files[1];
+  if (options.raw && (options.raw->width == 0 || options.raw->fourcc == 0 || options.raw->frames == 0))
+    throw Failure("raw frames need --size, --fourcc and --rate");
+  if (options.pass != 0 && options.output == "-")
+    throw Failure("--pass needs an OUTPUT with a name, for its statistics");
+  return options;
+}

@@ -1,0 +1,59 @@
+#include "output_file.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "failure.h"
+
+namespace fs = std::filesystem;
+
+OutputFile::OutputFile(const std::string& name) : name_(name), file_(nullptr, std::fclose) {
+  if (name == "-") {
+    name_ = "standard output";
+    file_.reset(stdout);
+    return;
+  }
+  // A device or a pipe can't be replaced: it is written to as it is.
+  std::error_code error;
+  target_ = fs::weakly_canonical(name, error);
+  const bool in_place = error || (fs::exists(target_, error) && !fs::is_regular_file(target_, error));
+  written_ =
+      in_place ? fs::path(name) : fs::path(target_.string() + "." + std::to_string(getpid()) + ".part");
+  file_.reset(std::fopen(written_.c_str(), "wb"));
+  if (in_place) written_.clear();
+  if (!file_) {
+    written_.clear();
+    fail(errno);
+  }
+}
+
+OutputFile::~OutputFile() {
+  file_.reset();
+  std::error_code ignored;
+  if (!written_.empty()) fs::remove(written_, ignored);
+}
+
+void OutputFile::write(const void* data, size_t size) noexcept {
+  if (error_ == 0 && std::fwrite(data, 1, size, file_.get()) != size) error_ = errno;
+}
+
+void OutputFile::seek(int64_t position) noexcept {
+  if (error_ == 0 && fseeko(file_.get(), position, SEEK_SET) != 0) error_ = errno;
+}
+
+void OutputFile::keep() {
+  if (std::fflush(file_.get()) != 0 && error_ == 0) error_ = errno;
+  file_.reset();
+  if (error_ != 0) fail(error_);
+  if (written_.empty()) return;
+  std::error_code error;
+  fs::rename(written_, target_, error);
+  if (error) fail(error.value());
+  written_.clear();
+}
+
+void OutputFile::fail(int error) const {
+  throw Failure("cannot write " + name_ + ": " + std::strerror(error));
+}

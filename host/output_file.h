@@ -1,0 +1,35 @@
+// A file that appears under its name only when it is whole.
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <string>
+
+class OutputFile {
+ public:
+  // "-" is standard output. Throws a Failure.
+  explicit OutputFile(const std::string& name);
+  // Removes what was written unless keep() was called.
+  ~OutputFile();
+  OutputFile(const OutputFile&) = delete;
+
+  // These can be called from the encoder's threads, where an exception would be lost. After a failure they
+  // do nothing, and keep() reports it.
+  void write(const void* data, size_t size) noexcept;
+  void seek(int64_t position) noexcept;
+  bool good() const noexcept { return error_ == 0; }
+
+  // Closes the file and gives it its name. Throws a Failure.
+  void keep();
+
+ private:
+  [[noreturn]] void fail(int error) const;
+
+  std::string name_;
+  std::filesystem::path target_;
+  std::filesystem::path written_;
+  std::unique_ptr<std::FILE, int (*)(std::FILE*)> file_;
+  int error_ = 0;
+};

@@ -1,0 +1,23 @@
+// Keeps the statistics of a first pass for the second.
+#pragma once
+
+#include <h264out/byte_stream.h>
+
+#include <optional>
+#include <vector>
+
+#include "output_file.h"
+
+class StatisticsFile : public ByteStream {
+ public:
+  // Pass 1 writes the file, pass 2 reads it. Throws a Failure.
+  StatisticsFile(const std::string& name, int32_t pass);
+
+  void keep();
+
+ private:
+  int32_t command(uint32_t id, void* data, uint32_t size);
+
+  std::optional<OutputFile> written_;
+  std::vector<char> stored_;
+};

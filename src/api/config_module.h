@@ -1,0 +1,33 @@
+#pragma once
+
+#include <h264out/encoder_settings.h>
+
+#include <cstdint>
+#include <memory_resource>
+#include <vector>
+
+#include "runtime/host_callbacks.h"
+#include "runtime/module.h"
+
+namespace h264out {
+
+// The optional configuration module. It turns a host's settings into a parameter set that the stream carries
+// as user data.
+class ConfigModule {
+ public:
+  // False: there is no module, or it isn't one.
+  bool load(const HostCallbacks& host);
+  void unload();
+  bool loaded() const { return get_function_ != nullptr; }
+
+  // Empty if the module has no parameter set for these settings.
+  std::pmr::vector<uint8_t> param_set(EncoderSettings settings, std::pmr::memory_resource* memory) const;
+
+ private:
+  using GetFunction = HostFunction (*)(uint32_t id);
+
+  DynLibrary library_;
+  GetFunction get_function_ = nullptr;
+};
+
+}  // namespace h264out

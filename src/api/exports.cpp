@@ -1,0 +1,110 @@
+// The functions of the public header. No exception leaves them.
+#include <h264out/h264out.h>
+
+#include <cstring>
+
+#include "api/instance.h"
+#include "api/product_info.h"
+#include "settings/convert.h"
+
+using namespace h264out;
+
+namespace {
+
+template <class Action>
+int32_t succeeds(Action action) noexcept {
+  try {
+    return action() ? H264OUT_OK : H264OUT_ERROR;
+  } catch (...) {
+    return H264OUT_ERROR;
+  }
+}
+
+}  // namespace
+
+EncoderInstance* h264OutVideoNew(HostGetRc get_rc, const EncoderSettings* settings) {
+  if (settings == nullptr) return nullptr;
+  try {
+    const HostCallbacks host(get_rc);
+    HostMemory memory(host.malloc, host.free);
+    Owned<EncoderInstance> encoder = make_owned<EncoderInstance>(&memory, host, memory);
+    // The host frees it with another copy of the memory.
+    return encoder->configure(*settings) ? encoder.release() : nullptr;
+  } catch (...) {
+    return nullptr;
+  }
+}
+
+void h264OutVideoFree(EncoderInstance* encoder) {
+  if (encoder == nullptr) return;
+  HostMemory memory = encoder->memory();
+  Owned<EncoderInstance>(encoder, Disposer<EncoderInstance>(&memory));
+}
+
+int32_t h264OutVideoInit(EncoderInstance* encoder, ByteStream* output, uint32_t options,
+                         void* const* records) {
+  if (encoder == nullptr || output == nullptr) return H264OUT_ERROR;
+  return succeeds([&] { return encoder->init(*output, options, records); });
+}
+
+int32_t h264OutVideoPutFrame(EncoderInstance* encoder, const void* frame, int32_t line_size, int32_t width,
+                             int32_t height, uint32_t fourcc, uint32_t options, void* const* records) {
+  FrameDescriptor descriptor{};
+  descriptor.plane[0] = {frame, line_size, width, height};
+  descriptor.fourcc = fourcc;
+  descriptor.owner = encoder;
+  return h264OutVideoPutFrameV(encoder, &descriptor, options, records);
+}
+
+int32_t h264OutVideoPutFrameV(EncoderInstance* encoder, FrameDescriptor* frame, uint32_t options,
+                              void* const* records) {
+  if (encoder == nullptr || frame == nullptr) return H264OUT_ERROR;
+  return succeeds([&] { return encoder->put_frame(*frame, options, records); });
+}
+
+int32_t h264OutVideoUpdateSettings(EncoderInstance* encoder, const EncoderSettings* settings) {
+  if (encoder == nullptr || settings == nullptr) return H264OUT_ERROR;
+  return succeeds([&] { return encoder->update_settings(*settings); });
+}
+
+int32_t h264OutVideoFlush(EncoderInstance* encoder, int32_t abort) {
+  if (encoder == nullptr) return H264OUT_ERROR;
+  return succeeds([&] { return encoder->flush(abort != 0); });
+}
+
+int32_t h264OutVideoDone(EncoderInstance* encoder, int32_t abort) {
+  if (encoder == nullptr) return H264OUT_ERROR;
+  return succeeds([&] { return encoder->done(abort != 0); });
+}
+
+int32_t h264OutVideoGetVBVState(EncoderInstance* encoder) {
+  return encoder != nullptr ? static_cast<int32_t>(encoder->statistics().fullness_after) : -1;
+}
+
+int32_t h264OutVideoGetMaxBitrate() {
+  return 0;
+}
+
+// An encoder that never starts has the parameter sets.
+int32_t h264OutVideoGetParSets(void*, EncoderSettings* settings, void* buffer, uint32_t* size) {
+  if (settings == nullptr || size == nullptr) return H264OUT_ERROR;
+  return succeeds([&] {
+    const HostCallbacks host(nullptr, HostCallbacks::MissingPrinters::kAreSilent);
+    HostMemory memory;
+    CVideoEncoderAVC engine(host, &memory);
+    settings_normalize_frame_rate(*settings);
+    FrameInfo frame;
+    frame.Width = settings->width;
+    frame.Height = settings->height;
+    if (!engine.SetSettings(settings_public_to_internal(*settings), frame)) return false;
+    const std::pmr::vector<uint8_t> sets = engine.GetParSets();
+    const bool fits = buffer != nullptr && *size >= sets.size();
+    if (fits) std::memcpy(buffer, sets.data(), sets.size());
+    *size = static_cast<uint32_t>(sets.size());
+    return fits;
+  });
+}
+
+HostFunction h264OutVideoGetAPIExt(uint32_t id) {
+  return id == H264OUT_API_PRODUCT_INFO ? reinterpret_cast<HostFunction>(enc_product_info_query) : nullptr;
+}

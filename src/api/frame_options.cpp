@@ -1,0 +1,103 @@
+#include "api/frame_options.h"
+
+#include <h264out/encoder_settings.h>
+
+#include <algorithm>
+
+#include "api/chapters.h"
+#include "api/option_records.h"
+#include "records/source_frame.h"
+
+namespace h264out {
+namespace {
+
+// Wishes for a frame's type (TypeRequest).
+constexpr int32_t kChapterIntra = kRequestHostFirst;
+constexpr int32_t kChapterIdr = kRequestHostFirst + 1;
+constexpr int32_t kIdrUnlessNear = kRequestHostLast;
+
+// From the host's units to bits in the buffer.
+int32_t fullness_bits(int32_t fullness, const InternalSettings& settings) {
+  const int64_t size = settings.CpbSize;
+  int64_t bits = 0;
+  switch (settings.CpbFullnessUnits) {
+    case H264OUT_BUFFER_PERCENT:
+      bits = (100 - int64_t{fullness}) * size / 100;
+      break;
+    case H264OUT_BUFFER_BITS:
+      bits = size - fullness;
+      break;
+    default:
+      bits = int64_t{fullness} * settings.HssRate / 90000;
+  }
+  return static_cast<int32_t>(std::clamp<int64_t>(bits, 0, size));
+}
+
+}  // namespace
+
+void FrameOptions::take(uint32_t options, void* const* records) {
+  OptionRecords reader(options, records);
+  idr_user_data = user_data = nullptr;
+  fullness_target = nullptr;
+  external = nullptr;
+  const FrameNumberStep* step = nullptr;
+  const FramePicStruct* display = nullptr;
+  const void* unread = nullptr;
+
+  reader.take(H264OUT_FRAME_SOURCE_PREVIEW, source_preview);
+  reader.take(H264OUT_FRAME_RECONSTRUCTED_PREVIEW, recon_preview);
+  reader.take(H264OUT_FRAME_IDR_USER_DATA, idr_user_data);
+  reader.take(H264OUT_FRAME_USER_DATA, user_data);
+  reader.take(H264OUT_FRAME_FULLNESS_TARGET, fullness_target);
+  reader.take(H264OUT_FRAME_TIME_STAMP, time_stamp);
+  reader.take(H264OUT_FRAME_NUMBER_STEP, step);
+  reader.take(H264OUT_FRAME_PIC_STRUCT, display);
+  reader.take(H264OUT_FRAME_RESERVED, unread);
+  reader.peek(H264OUT_FRAME_EXTERNAL_DATA, external);
+  request_idr = reader.has(H264OUT_FRAME_REQUEST_IDR);
+
+  if (step != nullptr) number_offset += step->fields;
+  pic_struct = display != nullptr && display->pic_struct <= 8 ? static_cast<uint8_t>(display->pic_struct) : 0;
+}
+
+EncodeRequest make_request(const FrameDescriptor& frame, const FrameOptions& options,
+                           const ChapterPoint* chapters, const InternalSettings& settings,
+                           uint32_t frames_received) {
+  EncodeRequest request;
+  request.frame.width = frame.plane[0].width;
+  request.frame.height = frame.plane[0].height;
+  request.frame.fourcc = frame.fourcc;
+  for (size_t i = 0; i < request.frame.plane.size(); ++i) {
+    // The conversion only reads a source, though its frames have writable planes.
+    request.frame.plane[i] = static_cast<uint8_t*>(const_cast<void*>(frame.plane[i].data));
+    request.frame.line_size[i] = frame.plane[i].line_size;
+  }
+  request.single_plane = frame.plane[1].data == nullptr && frame.plane[2].data == nullptr;
+
+  const int32_t offset = (settings.PicNumOffset + options.number_offset) / 2;
+  const ChapterPosition chapter = find_chapter(chapters, offset + frames_received, settings.MinIntraPeriod);
+  request.chapter_distance = chapter.distance;
+  request.near_chapter = chapter.near;
+  if (chapter.distance == 0) request.type_request = chapter.idr ? kChapterIdr : kChapterIntra;
+  if (options.request_idr && !chapter.near) request.type_request = kIdrUnlessNear;
+
+  request.pic_struct = options.pic_struct;
+  if (options.fullness_target != nullptr)
+    request.fullness_target = fullness_bits(options.fullness_target->fullness, settings);
+  if (settings.StreamType == 1 || settings.StreamType == 2) {
+    request.idr_user_data = options.idr_user_data;
+    request.user_data = options.user_data;
+  }
+  request.private_data = options.time_stamp;
+  request.private_size = options.time_stamp != nullptr ? sizeof(FrameTimeStamp) : 0;
+  request.frame_offset = options.number_offset;
+  request.source_preview = options.source_preview;
+  request.recon_preview = options.recon_preview;
+  if (options.external != nullptr) {
+    request.given_access_unit = static_cast<const uint8_t*>(options.external->data);
+    request.given_size = options.external->size;
+  }
+  return request;
+}
+
+}  // namespace h264out

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <h264out/frame.h>
+#include <h264out/session.h>
+
+#include <cstdint>
+
+#include "inque/encode_request.h"
+#include "settings/internal_settings.h"
+
+namespace h264out {
+
+// What a host says with its frames. All records stay the host's.
+struct FrameOptions {
+  // These hold until a frame changes them.
+  PreviewFrame* source_preview = nullptr;
+  PreviewFrame* recon_preview = nullptr;
+  const FrameTimeStamp* time_stamp = nullptr;
+  int32_t number_offset = 0;  // in fields
+
+  // These are of the last frame alone.
+  HostUserDataItem* idr_user_data = nullptr;
+  HostUserDataItem* user_data = nullptr;
+  const FullnessTarget* fullness_target = nullptr;
+  uint8_t pic_struct = 0;
+  bool request_idr = false;
+  const ExternalData* external = nullptr;
+
+  // Takes over the options of the next frame.
+  void take(uint32_t options, void* const* records);
+};
+
+// Everything that the encoder is to know of a frame. `frames_received` counts those before it.
+EncodeRequest make_request(const FrameDescriptor& frame, const FrameOptions& options,
+                           const ChapterPoint* chapters, const InternalSettings& settings,
+                           uint32_t frames_received);
+
+}  // namespace h264out

@@ -1,0 +1,215 @@
+#include "api/instance.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+
+#include "api/product_info.h"
+#include "api/summary.h"
+#include "csc/formats.h"
+#include "runtime/cpu.h"
+#include "settings/convert.h"
+
+using namespace h264out;
+
+namespace {
+
+// The characters of a FourCC, for messages.
+struct CodeText {
+  explicit CodeText(uint32_t fourcc)
+      : text{static_cast<char>(fourcc), static_cast<char>(fourcc >> 8), static_cast<char>(fourcc >> 16),
+             static_cast<char>(fourcc >> 24), 0} {}
+  char text[5];
+};
+
+// Gives a frame back to the host when the encoder is done with it, whatever has happened.
+class FrameRelease {
+ public:
+  explicit FrameRelease(FrameDescriptor& frame) : frame_(frame) {}
+  ~FrameRelease() {
+    if (frame_.release != nullptr) frame_.release(&frame_);
+  }
+  FrameRelease(const FrameRelease&) = delete;
+
+ private:
+  FrameDescriptor& frame_;
+};
+
+bool fits_its_format(const FrameDescriptor& frame) {
+  const FramePlane& first = frame.plane[0];
+  return first.width > 0 && first.height > 0 && csc_frame_size_fits(frame.fourcc, first.width, first.height);
+}
+
+// Rounds an odd size down. Where the planes of a frame in one piece lie follows from its real size, so they
+// are found first. False: they cannot be.
+bool make_size_even(FrameDescriptor& frame) {
+  FramePlane& first = frame.plane[0];
+  const bool in_one_piece = frame.plane[1].data == nullptr && frame.plane[2].data == nullptr;
+  if (in_one_piece && (first.height % 2 != 0 || (first.width % 2 != 0 && first.line_size == 0))) {
+    const std::optional<CscPlaneLayout> layout =
+        csc_plane_layout(frame.fourcc, first.width, first.height, first.line_size);
+    if (!layout) return false;
+    const auto* const data = static_cast<const uint8_t*>(first.data);
+    for (uint32_t i = 0; i < layout->planes; ++i) {
+      frame.plane[i].data = data + layout->offset[i];
+      frame.plane[i].line_size = layout->line_size[i];
+    }
+  }
+  first.width -= first.width % 2;
+  first.height -= first.height % 2;
+  return true;
+}
+
+}  // namespace
+
+EncoderInstance::EncoderInstance(const HostCallbacks& host, const HostMemory& memory)
+    : host_(host),
+      memory_(memory),
+      output_(
+          this, host_, [this] { return engine_.GetStatistics(); }, &memory_),
+      engine_(host_, &memory_),
+      multipass_(&memory_) {}
+
+bool EncoderInstance::configure(const EncoderSettings& given) {
+  host_.inf_printf("Creating %s H.264/AVC video encoder ...", kEditionName);
+  host_.inf_printf("  Version:  %s", kVersion);
+  debug("H.264/AVC: Creating new encoder instance ...");
+
+  EncoderSettings checked = given;
+  if (check_host_settings(host_, checked, 0) == H264OUT_ERROR) {
+    debug("H.264/AVC: \t \t check settings failed.");
+    return false;
+  }
+  InternalSettings settings = settings_public_to_internal(checked);
+  if (settings.WriteSettingsInfo != 0 && !load_param_set(checked)) settings.WriteSettingsInfo = 0;
+  FrameInfo frame;
+  frame.Width = checked.width;
+  frame.Height = checked.height;
+  if (!engine_.SetSettings(settings, frame)) {
+    debug("H.264/AVC: \t \t set settings failed.");
+    return false;
+  }
+  const std::string level(cpu_level_name(settings.CpuOpt));
+  host_.inf_printf("  Platform: Linux 64bit (%s)", level.c_str());
+  return true;
+}
+
+bool EncoderInstance::load_param_set(const EncoderSettings& settings) {
+  if (!module_.load(host_)) {
+    host_.wrn_printf("Failed to load config library.");
+    return false;
+  }
+  if (engine_.SetConfigParamSet(module_.param_set(settings, &memory_))) return true;
+  host_.wrn_printf("QXAPI_GetParamSet failed.");
+  return false;
+}
+
+bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* records) {
+  if (running()) return false;
+  debug("H.264/AVC: Initializing encoder instance ...");
+  frame_options_ = {};
+  flushed_ = false;
+
+  InternalSettings settings = engine_.GetSettings();
+  std::copy(std::begin(kVersion), std::end(kVersion), settings.VersionText.begin());
+  OptionRecords reader(options, records);
+  multipass_.begin(reader, host_, settings);
+  reader.take(H264OUT_INIT_CHAPTERS, chapters_);
+  if (settings.Pass != 0) {
+    // The engine has no way yet to write and read the statistics.
+    host_.err_printf("H.264/AVC Error: coding in two passes is not available.");
+    return false;
+  }
+
+  output_.begin(output, settings);
+  if (engine_.SetSettings(settings, engine_.GetFrameInfo()) && engine_.Start(output_)) return true;
+  debug("H.264/AVC: \t \t failed.");
+  return false;
+}
+
+bool EncoderInstance::put_frame(FrameDescriptor& frame, uint32_t options, void* const* records) {
+  if (!running() || output_.is_calling_host()) return false;
+  const FrameRelease release(frame);
+  if (output_.failed()) return false;
+  const bool laid_out = make_size_even(frame);
+  frame_options_.take(options, records);
+  if ((options & H264OUT_FRAME_RECONSTRUCTED_PREVIEW) != 0) warn_of_preview_format();
+
+  const ExternalData* const external = frame_options_.external;
+  if (external == nullptr && !(laid_out && fits_its_format(frame))) {
+    host_.err_printf("H.264/AVC Error: %s color space isn't supported", CodeText(frame.fourcc).text);
+    return false;
+  }
+  // Access units take the place of frames. Streams can't be coded again.
+  const bool usable = external == nullptr || external->type == H264OUT_EXTERNAL_ACCESS_UNIT;
+  const InternalSettings& settings = engine_.GetSettings();
+  const auto result = usable ? engine_.PutFrame(make_request(frame, frame_options_, chapters_, settings,
+                                                             statistics().frames_received))
+                             : CVideoEncoderAVC::kRefused;
+  if (result == CVideoEncoderAVC::kAccepted) {
+    flushed_ = false;
+    return true;
+  }
+  if (result == CVideoEncoderAVC::kNotConverted) {
+    static constexpr const char* kFormats[] = {"I400", "I420", "I422", "I444"};
+    host_.err_printf("H.264/AVC Error: failed to convert %s to %dbit %s.", CodeText(frame.fourcc).text,
+                     std::max(settings.BitDepthLuma, settings.BitDepthChroma),
+                     kFormats[settings.ChromaFormat]);
+  } else {
+    host_.err_printf("H.264/AVC Error: failed to attach video data.");
+  }
+  return false;
+}
+
+void EncoderInstance::warn_of_preview_format() const {
+  const PreviewFrame* const preview = frame_options_.recon_preview;
+  const CscFourcc* const code = preview != nullptr ? csc_find_fourcc(preview->fourcc) : nullptr;
+  if (preview == nullptr || (code != nullptr && code->preview)) return;
+  host_.wrn_printf(
+      "H.264/AVC Warning: %s color space of preview frame isn`t supported for this chroma sampling and bit "
+      "depth. "
+      "Please use FOURCC_YV12. Preview will be disabled.",
+      CodeText(preview->fourcc).text);
+}
+
+bool EncoderInstance::update_settings(const EncoderSettings& given) {
+  EncoderSettings normal = given;
+  settings_normalize_frame_rate(normal);
+  InternalSettings settings = engine_.GetSettings();
+  take_update(settings_public_to_internal(normal), settings);
+  if (settings.WriteSettingsInfo != 0 && !module_.loaded())
+    load_param_set(settings_internal_to_public(settings, engine_.GetFrameInfo()));
+  if (!engine_.UpdateSettings(settings)) return false;
+  output_.set_settings(engine_.GetSettings());
+  return true;
+}
+
+bool EncoderInstance::flush(bool abort) {
+  if (!running() || output_.is_calling_host()) return false;
+  if (abort || output_.failed()) {
+    host_.inf_printf("H.264/AVC: Abort");
+    engine_.Drain();
+    flushed_ = true;
+    return !output_.failed();
+  }
+  host_.inf_printf("H.264/AVC: Flush");
+  flushed_ = true;
+  return engine_.Flush() && !output_.failed();
+}
+
+bool EncoderInstance::done(bool abort) {
+  if (output_.is_calling_host()) return false;
+  module_.unload();
+  host_.dbg_printf(this, 1, "H.264/AVC: %s encoding session ...", abort ? "Aborting" : "Finishing");
+
+  bool whole = true;
+  if (running()) {
+    if (!abort && !output_.failed() && !flushed_) whole = engine_.Flush();
+    engine_.Drain();
+    if (!output_.failed()) whole = engine_.FinishStream() && whole;
+    engine_.Stop();
+  }
+  multipass_.end(engine_.GetSettings());
+  print_summary(host_, engine_.GetSettings(), engine_.GetFrameInfo(), statistics(), abort);
+  return whole && !output_.failed();
+}

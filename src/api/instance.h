@@ -1,0 +1,51 @@
+#pragma once
+
+#include <h264out/h264out.h>
+
+#include "api/config_module.h"
+#include "api/frame_options.h"
+#include "api/multipass.h"
+#include "api/stream_output.h"
+#include "engine/engine.h"
+#include "runtime/host_callbacks.h"
+#include "runtime/memory.h"
+
+// An encoder as its host holds it: the engine, and what the host has said and gets to hear. One host thread
+// at a time calls these functions, which mirror the exported ones and throw when memory runs out.
+struct EncoderInstance {
+ public:
+  EncoderInstance(const h264out::HostCallbacks& host, const h264out::HostMemory& memory);
+
+  // Where this object came from.
+  const h264out::HostMemory& memory() const { return memory_; }
+
+  // To be called once. False: the settings are refused.
+  bool configure(const EncoderSettings& settings);
+
+  bool init(ByteStream& output, uint32_t options, void* const* records);
+  bool put_frame(FrameDescriptor& frame, uint32_t options, void* const* records);
+  bool update_settings(const EncoderSettings& settings);
+  bool flush(bool abort);
+  bool done(bool abort);
+
+  bool running() const { return engine_.GetState() == h264out::CVideoEncoderAVC::kRunning; }
+  h264out::EncoderStatistics statistics() const { return engine_.GetStatistics(); }
+
+ private:
+  // Hands the engine the parameter set of the configuration module. False: there is none.
+  bool load_param_set(const EncoderSettings& settings);
+  void warn_of_preview_format() const;
+  void debug(const char* message) { host_.dbg_printf(this, 1, "%s", message); }
+
+  const h264out::HostCallbacks host_;
+  h264out::HostMemory memory_;
+  h264out::StreamOutput output_;
+  h264out::CVideoEncoderAVC engine_;  // uses all of the above until it is gone
+  h264out::ConfigModule module_;
+
+  // Of the session.
+  h264out::FrameOptions frame_options_;
+  h264out::Multipass multipass_;
+  const ChapterPoint* chapters_ = nullptr;
+  bool flushed_ = false;  // nothing was put since the last flush
+};

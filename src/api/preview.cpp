@@ -1,0 +1,79 @@
+#include "api/preview.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "csc/formats.h"
+
+namespace h264out {
+namespace {
+
+// The encoder's picture. Planar formats of the converter have Cr before Cb.
+CscFrameDesc describe(const PreviewPicture& picture) {
+  const CodingParams& params = *picture.params;
+  const int32_t depth = std::max(params.settings.BitDepthLuma, params.settings.BitDepthChroma);
+  const int32_t sample_size = depth > 8 ? 2 : 1;
+  CscFrameDesc frame;
+  frame.format = csc_coding_format(params.seq.chroma_format_idc, depth);
+  frame.width = params.luma.width;
+  frame.height = params.luma.height;
+  frame.plane = {picture.planes.plane<uint8_t>(0), picture.planes.plane<uint8_t>(2),
+                 picture.planes.plane<uint8_t>(1)};
+  const int32_t chroma_line = params.chroma.stride * sample_size;
+  frame.line_size = {params.luma.stride * sample_size, chroma_line, chroma_line};
+  return frame;
+}
+
+// Samples keep their values, but RGB formats show the limited range of the picture in full. Codes that name
+// the limited range keep it.
+void set_ranges(CscFrameDesc& source, CscFrameDesc& preview, const CscFourcc& code) {
+  const bool rgb = csc_format_info(code.format).model == CscModel::kRgb;
+  source.flags = preview.flags = CSC_FRAME_PROGRESSIVE;
+  if (!rgb) source.flags |= CSC_FRAME_FULL_RANGE;
+  if (!rgb || !code.limited_range) preview.flags |= CSC_FRAME_FULL_RANGE;
+}
+
+bool has_planes(const PreviewFrame& preview, const CscFourcc& code) {
+  const uint32_t planes = csc_format_info(code.format).planes();
+  return std::all_of(preview.plane, preview.plane + planes,
+                     [](const void* plane) { return plane != nullptr; });
+}
+
+}  // namespace
+
+PreviewWriter::PreviewWriter(const HostCallbacks& host, std::pmr::memory_resource* memory)
+    : host_(host), converter_(csc_create(memory)) {}
+
+void PreviewWriter::write(const PreviewPicture& picture) {
+  PreviewFrame& preview = *static_cast<PreviewFrame*>(picture.host_record);
+  if (const char* reason = convert(picture, preview)) {
+    host_.wrn_printf("%s", reason);
+    preview.flags &= ~H264OUT_PREVIEW_WRITTEN;
+    return;
+  }
+  preview.flags |= H264OUT_PREVIEW_WRITTEN;
+  if (preview.notify != nullptr) preview.notify(&preview);
+}
+
+const char* PreviewWriter::convert(const PreviewPicture& picture, const PreviewFrame& preview) {
+  const CscFourcc* const code = csc_find_fourcc(preview.fourcc);
+  if (code == nullptr || !code->preview || !has_planes(preview, *code)) return "Invalid preview frame.";
+
+  CscFrameDesc source = describe(picture);
+  if (preview.width < source.width || preview.height < source.height)
+    return "Target buffer is bigger than preview buffer. Check the sizes of preview frame.";
+
+  CscFourccFrame target{preview.width, preview.height, preview.fourcc};
+  for (size_t i = 0; i < target.plane.size(); ++i) {
+    target.plane[i] = static_cast<uint8_t*>(preview.plane[i]);
+    target.line_size[i] = preview.line_size[i];
+  }
+  CscFrameDesc destination;
+  if (converter_ == nullptr || csc_frame_from_fourcc(destination, target) != CscResult::kOk)
+    return "No encoder preview possible.";
+  set_ranges(source, destination, *code);
+  return csc_convert(*converter_, destination, source, {}) == CscResult::kOk ? nullptr
+                                                                             : "No encoder preview possible.";
+}
+
+}  // namespace h264out

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <h264out/frame.h>
+
+#include "csc/csc.h"
+#include "engine/video_callback.h"
+#include "runtime/host_callbacks.h"
+
+namespace h264out {
+
+// Converts pictures into the planes of the host's preview records. The record tells whether it got one; the
+// host is warned of the reason where it did not.
+class PreviewWriter {
+ public:
+  PreviewWriter(const HostCallbacks& host, std::pmr::memory_resource* memory);
+
+  void write(const PreviewPicture& picture);
+
+ private:
+  // Null, or why there is no preview.
+  const char* convert(const PreviewPicture& picture, const PreviewFrame& preview);
+
+  const HostCallbacks& host_;
+  const CscContextPtr converter_;
+};
+
+}  // namespace h264out

@@ -1,0 +1,36 @@
+#include "api/product_info.h"
+
+#include <h264out/h264out.h>
+
+#include <cstring>
+#include <string>
+#include <string_view>
+
+namespace h264out {
+
+int32_t enc_product_info_query(uint32_t item, void* buffer) {
+  if (buffer == nullptr) return H264OUT_ERROR;
+  const auto write_text = [&](std::string_view text) { std::memcpy(buffer, text.data(), text.size()); };
+  const auto write_number = [&](uint32_t number) { std::memcpy(buffer, &number, sizeof number); };
+  switch (item) {
+    case H264OUT_PRODUCT_NAME:
+      write_text(std::string(kEditionName) + " AVC/H.264 Encoder");
+      return H264OUT_OK;
+    case H264OUT_PRODUCT_NUMBER_1:
+      write_number(4);
+      return H264OUT_OK;
+    case H264OUT_PRODUCT_NUMBER_2:
+      write_number(2);
+      return H264OUT_OK;
+    case H264OUT_PRODUCT_VERSION:
+      write_text(kVersion);
+      return H264OUT_OK;
+    case H264OUT_PRODUCT_PLATFORM:
+      write_text("QXPLATFORM_X64");
+      return H264OUT_OK;
+    default:
+      return H264OUT_ERROR;
+  }
+}
+
+}  // namespace h264out

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+
+namespace h264out {
+
+inline constexpr char kEditionName[] = "Tessalvorne (Fieldline Edition)";
+inline constexpr char kVersion[] = "01.00.00.000";
+
+// A ProductInfoFunction of the public header.
+int32_t enc_product_info_query(uint32_t item, void* buffer);
+
+}  // namespace h264out

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <h264out/messages.h>
+
+#include <cstdint>
+
+#include "engine/statistics.h"
+#include "engine/video_callback.h"
+#include "settings/internal_settings.h"
+
+// What the host is told about each access unit. One function for each message.
+namespace h264out {
+
+// frame_rate_code of ISO/IEC 13818-2, 0 for a rate that has none.
+uint32_t frame_rate_code(double frame_rate);
+
+StreamInfoMessage stream_info_message(const InternalSettings& settings, uint32_t bit_rate);
+GopInfoMessage gop_info_message(const InternalSettings& settings, const OutputRecord& record);
+ParameterSetsMessage parameter_sets_message(const OutputRecord& record);
+PictureInfoMessage picture_info_message(const InternalSettings& settings, const OutputRecord& record);
+PictureTimingMessage picture_timing_message(const PictureTimingValues& timing);
+BufferingPeriodMessage buffering_period_message(const BufferingPeriodValues& period);
+// `before` are the statistics at the picture before.
+EncoderStatisticsMessage encoder_statistics_message(const EncoderStatistics& now,
+                                                    const EncoderStatistics& before);
+BufferFullnessMessage buffer_fullness_message(const InternalSettings& settings,
+                                              const EncoderStatistics& statistics);
+PictureSizeMessage picture_size_message(const PictureSizes& sizes);
+
+}  // namespace h264out

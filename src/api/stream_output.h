@@ -1,0 +1,70 @@
+#pragma once
+
+#include <h264out/byte_stream.h>
+#include <h264out/host_functions.h>
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "api/preview.h"
+#include "api/time_stamps.h"
+#include "engine/statistics.h"
+#include "engine/video_callback.h"
+#include "runtime/host_callbacks.h"
+#include "settings/internal_settings.h"
+
+namespace h264out {
+
+// Delivers what the engine has coded to the host: access units and side messages to its stream, pictures to
+// its previews. The engine's thread calls the two virtual functions; the others belong to the host's.
+class StreamOutput final : public IVideoCallback {
+ public:
+  // `encoder` is what the host knows it by. The statistics are those of the running session. The arguments
+  // outlive this object.
+  StreamOutput(EncoderInstance* encoder, const HostCallbacks& host,
+               std::function<EncoderStatistics()> statistics, std::pmr::memory_resource* memory);
+
+  // While no session runs.
+  void begin(ByteStream& stream, const InternalSettings& settings);
+  // After a change of settings in a session.
+  void set_settings(const InternalSettings& settings);
+
+  // The host has refused data in this session. Nothing more is delivered.
+  bool failed() const { return failed_; }
+  // The caller was itself called by this object, so it cannot wait for it.
+  bool is_calling_host() const { return delivering_thread_ == std::this_thread::get_id(); }
+
+  bool OnCodedPicture(const OutputRecord& record) override;
+  void OnPreviewFrame(const PreviewPicture& picture) override;
+
+ private:
+  template <class Message>
+  void send(uint32_t id, Message message);
+  void send_before_bytes(const OutputRecord& record, const InternalSettings& settings);
+  void send_after_bytes(const OutputRecord& record, const InternalSettings& settings);
+  void send_timing(const OutputRecord& record);
+  uint32_t bit_rate_since_last_message(const InternalSettings& settings);
+  bool write(const uint8_t* data, uint32_t size);
+
+  EncoderInstance* const encoder_;
+  const HostCallbacks& host_;
+  const std::function<EncoderStatistics()> statistics_;
+  PreviewWriter preview_;
+
+  ByteStream* stream_ = nullptr;
+  std::mutex settings_mutex_;
+  InternalSettings settings_;
+  std::atomic<bool> failed_ = false;
+  std::atomic<std::thread::id> delivering_thread_;
+
+  // Of the engine's thread.
+  std::optional<TimeStamps> time_stamps_;
+  EncoderStatistics last_statistics_;   // at the picture before
+  uint64_t bytes_ = 0;                  // since the last stream information ...
+  uint32_t frames_at_stream_info_ = 0;  // ... which came when so many frames were coded
+};
+
+}  // namespace h264out

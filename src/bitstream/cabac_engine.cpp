@@ -1,0 +1,75 @@
+#include "bitstream/cabac_engine.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "h264/cabac_tables.h"
+
+namespace h264out {
+
+const CabacTables kCabac;
+
+CabacTables::CabacTables() {
+  constexpr double kLeastProbable = 0.01875;  // of state 63
+  for (int state = 0; state < 64; ++state) {
+    std::copy_n(h264::kRangeTabLps[state], 4, lps_range[state]);
+    const double lps = 0.5 * std::pow(kLeastProbable / 0.5, state / 63.0);
+    for (int mps = 0; mps < 2; ++mps) {
+      const int context = 2 * state + mps;
+      const int next_mps = state == 0 ? 1 - mps : mps;
+      next[mps][context] = 2 * (state < 62 ? state + 1 : state) + mps;
+      next[1 - mps][context] = 2 * h264::kTransIdxLps[state] + next_mps;
+      cost[mps][context] = std::lround(-65536 * std::log2(1 - lps));
+      cost[1 - mps][context] = std::lround(-65536 * std::log2(lps));
+    }
+  }
+}
+
+CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp) {
+  const int qp = std::clamp(slice_qp, 0, 51);
+  CabacContexts contexts;
+  for (size_t i = 0; i < contexts.size(); ++i) {
+    const h264::CabacInit init = h264::kCabacInit[intra_slice ? 0 : 1][i];
+    const int state = std::clamp((init.m * qp >> 4) + init.n, 1, 126);
+    contexts[i] = state < 64 ? 2 * (63 - state) : 2 * (state - 64) + 1;
+  }
+  return contexts;
+}
+
+void CabacEncoder::put_word() {
+  queued_ -= 32;
+  const int below = 10 + queued_;
+  const uint64_t word = low_ >> below;
+  low_ &= (uint64_t{1} << below) - 1;
+  if (word == 0xFFFFFFFF) {
+    ++ones_;
+    return;
+  }
+  release(word >> 32 != 0);
+  word_ = static_cast<uint32_t>(word);
+  has_word_ = 1;
+}
+
+void CabacEncoder::release(bool carry) {
+  if (has_word_) bits_put(*writer_, word_ + carry, 32);
+  for (; ones_ > 0; --ones_) bits_put(*writer_, carry ? 0 : 0xFFFFFFFF, 32);
+  has_word_ = 0;
+}
+
+void CabacEncoder::finish() {
+  range_ -= 2;
+  low_ += range_;
+  range_ = 2;
+  renormalize();
+  ++bins_;
+  const int rest = queued_ + 3;
+  const uint64_t bits = low_ >> 7 | 1;
+  release(bits >> rest != 0);
+  bits_put(*writer_, bits, rest);
+  bits_flush(*writer_);
+  low_ = 0;
+  range_ = 510;
+  queued_ = -1;
+}
+
+}  // namespace h264out

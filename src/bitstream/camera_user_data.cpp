@@ -1,0 +1,137 @@
+#include "bitstream/camera_user_data.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "bitstream/nal.h"
+#include "settings/video_types.h"
+
+namespace h264out {
+namespace {
+
+constexpr size_t kUuidSize = 16;
+constexpr uint8_t kUuid[kUuidSize] = {0xF7, 0x49, 0x3E, 0xB3, 0xD4, 0x00, 0x47, 0x96,
+                                      0x86, 0x86, 0xC9, 0x70, 0x7B, 0x64, 0x37, 0x2A};
+constexpr uint8_t kTimeCodeTag = 0x13, kBinaryGroupTag = 0x14;
+constexpr size_t kSector = 512;
+
+struct FixedUnit {
+  size_t area;     // of the NAL unit
+  size_t payload;  // of its message
+};
+
+bool is_720_lines(const CodingParams& params) {
+  return params.luma.aligned_height == 720;
+}
+
+// A message that is filled up with 0xFF.
+class FixedMessage {
+ public:
+  FixedMessage(size_t size, const char (&name)[5]) : size_(size) {
+    bytes_.fill(0xFF);
+    std::copy(std::begin(kUuid), std::end(kUuid), bytes_.begin());
+    std::copy_n(name, 4, content());
+  }
+
+  // Behind the UUID.
+  uint8_t* content() { return bytes_.data() + kUuidSize; }
+  size_t content_size() const { return size_ - kUuidSize; }
+  std::span<const uint8_t> bytes() const { return {bytes_.data(), size_}; }
+
+ private:
+  std::array<uint8_t, 5780> bytes_;
+  const size_t size_;
+};
+
+uint8_t bcd(int value) {
+  return static_cast<uint8_t>(value / 10 % 10 << 4 | value % 10);
+}
+
+void put_time_code(uint8_t* group, const EncPicture& picture) {
+  const InternalSettings& settings = picture.params->settings;
+  const double rate = double(settings.TimeScale) / settings.NumUnitsInTick;
+  const auto frame = static_cast<uint32_t>(settings.PicNumOffset + picture.display_number) / 2;
+  const TimeCode time = frame_to_timecode(frame, rate, settings.NonStandardRate != 0);
+  group[0] = kTimeCodeTag;
+  group[2] = bcd(time.frames) | (time.drop_frame ? 0x40 : 0);
+  group[3] = bcd(time.seconds);
+  group[5] = bcd(time.minutes);
+  group[6] = bcd(time.hours);
+}
+
+void write_time_code(SeiWriter& sei, const EncPicture& picture, size_t size) {
+  const InternalSettings& settings = picture.params->settings;
+  const SrcAncillaryData* ancillary = picture.source->ancillary;
+  FixedMessage message(size, "UMID");
+  uint8_t* content = message.content();
+  if (ancillary && ancillary->time_code[0] != 0)
+    std::copy(std::begin(ancillary->time_code), std::end(ancillary->time_code), content + 4);
+  else
+    put_time_code(content + 4, picture);
+  content[12] = kBinaryGroupTag;
+  if (ancillary && ancillary->binary_group[0] != 0)
+    std::copy(std::begin(ancillary->binary_group), std::end(ancillary->binary_group), content + 12);
+  content[20] = 0x60;
+  if (const int mbit_class = video_type_mbit_class(settings.VideoType)) content[23] = mbit_class;
+  content[25] = settings.FormatClassCode;
+  content[26] = 0x10;
+  sei.message(kPayloadUserDataUnregistered, message.bytes());
+  sei.close();
+}
+
+void write_vanc(SeiWriter& sei, const EncPicture& picture, size_t size, size_t end) {
+  FixedMessage message(size, "VANC");
+  if (const SrcAncillaryData* ancillary = picture.source->ancillary)
+    std::copy_n(ancillary->vanc.begin(), std::min(ancillary->vanc.size(), message.content_size() - 4),
+                message.content() + 4);
+  sei.message(kPayloadUserDataUnregistered, message.bytes().first(sei.fitting_size(message.bytes(), end)));
+  sei.close();
+}
+
+}  // namespace
+
+void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture) {
+  const CodingParams& params = *picture.params;
+  const bool p2 = video_type_has(params.settings.VideoType, kTypeP2Intra);
+  const bool small = !p2 && params.seq.chroma_format_idc == 1;
+  const FixedUnit time_code = p2 ? FixedUnit{506, 497} : FixedUnit{512, 503};
+  const FixedUnit vanc = small                  ? FixedUnit{512, 503}
+                         : is_720_lines(params) ? FixedUnit{4608, 2900}
+                                                : FixedUnit{8704, 5780};
+  const size_t begin = sei.out().bytes_written(), area = time_code.area + vanc.area;
+  write_time_code(sei, picture, time_code.payload);
+  write_vanc(sei, picture, vanc.payload, begin + area);
+  nal_pad_to_size(sei.out(), begin, area);
+}
+
+void write_user_data_area(SeiWriter& sei, const EncPicture& picture) {
+  constexpr size_t kDelimiterSize = 6;
+  const CodingParams& params = *picture.params;
+  BitWriter& out = sei.out();
+  // A delimiter in front is part of the area, parameter sets have their own.
+  const size_t begin = out.bytes_written() > kDelimiterSize ? out.bytes_written() : 0;
+  const size_t area = is_720_lines(params) ? 5120 : 9216;
+  const bool sectors = video_type_has(params.settings.VideoType, kTypeRp2027Intra);
+  const auto end_of_sector = [&](size_t at) { return begin + (at - begin + kSector - 1) / kSector * kSector; };
+
+  const UserDataList& items = *picture.source->user_data;
+  std::pmr::vector<uint8_t> payload(items.get_allocator());
+  for (const UserDataItem& item : items) {
+    payload = item.payload;
+    if (payload.size() < kUuidSize) payload.resize(kUuidSize, 0xFF);
+    payload.resize(sei.fitting_size(payload, begin + area));
+    if (payload.size() < kUuidSize) break;
+    if (sectors && !sei.single_messages() && &item == &items.back()) {
+      const size_t end = end_of_sector(sei.end_with(payload));
+      payload.resize(payload.size() + end - sei.end_with(payload), 0xFF);
+      payload.resize(sei.fitting_size(payload, end));
+    }
+    sei.message(kPayloadUserDataUnregistered, payload);
+    if (sectors && sei.single_messages()) nal_pad_to_size(out, 0, end_of_sector(out.bytes_written()));
+  }
+  sei.close();
+  nal_pad_to_size(out, begin, area);
+}
+
+}  // namespace h264out

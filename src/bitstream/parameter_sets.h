@@ -1,0 +1,22 @@
+#pragma once
+
+#include "bitstream/bit_writer.h"
+#include "records/source_frame.h"
+#include "settings/coding_params.h"
+
+// NAL units that stand for themselves: parameter sets, delimiter, end of the sequence. Each appends one unit;
+// `scratch` takes the unit's payload on the way and can be any writer that is not in use.
+namespace h264out {
+
+void write_sps(BitWriter& scratch, BitWriter& out, const SeqParams& seq, bool start_code);
+
+// Nothing without an auxiliary format.
+void write_sps_extension(BitWriter& scratch, BitWriter& out, const SeqExtParams& ext, bool start_code);
+
+void write_pps(BitWriter& scratch, BitWriter& out, const SeqParams& seq, const PicParams& pic,
+               bool start_code);
+
+void write_access_unit_delimiter(BitWriter& out, PictureType type, bool start_code);
+void write_end_of_sequence(BitWriter& out, bool start_code);
+
+}  // namespace h264out

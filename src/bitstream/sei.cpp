@@ -1,0 +1,169 @@
+#include "bitstream/sei.h"
+
+#include <algorithm>
+
+#include "bitstream/nal.h"
+
+namespace h264out {
+namespace {
+
+constexpr uint8_t kNumClockTs[9] = {1, 1, 1, 2, 2, 3, 3, 2, 3};  // Table D-1, by pic_struct
+
+void end_payload(BitWriter& out) {
+  if (out.bits_written() % 8 != 0) bits_put(out, 1, 1);  // bit_equal_to_one
+  bits_flush(out);
+}
+
+bool has_hrd(const VuiParams& vui) {
+  return vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag;
+}
+
+// The lengths of delays are those of the NAL HRD parameters where both are sent (they are then equal), and
+// have their defaults where none are.
+const HrdParams& sent_hrd(const VuiParams& vui) {
+  static const HrdParams kNone;
+  return vui.nal_hrd_parameters_present_flag   ? vui.nal_hrd
+         : vui.vcl_hrd_parameters_present_flag ? vui.vcl_hrd
+                                               : kNone;
+}
+
+void put_clock(BitWriter& out, const PicTiming& timing, int time_offset_length) {
+  const ClockTimestamp& clock = timing.clock;
+  const TimeCode& time = clock.time;
+  bits_put(out, clock.ct_type, 2);
+  bits_put(out, 1, 1);  // nuit_field_based_flag
+  bits_put(out, clock.counting_type, 5);
+  bits_put(out, timing.full_clock, 1);
+  bits_put(out, 0, 1);  // discontinuity_flag
+  bits_put(out, clock.cnt_dropped_flag, 1);
+  bits_put(out, time.frames, 8);
+  if (timing.full_clock) {
+    bits_put(out, time.seconds, 6);
+    bits_put(out, time.minutes, 6);
+    bits_put(out, time.hours, 5);
+  } else {
+    const bool has_hours = time.hours > 0, has_minutes = time.minutes > 0 || has_hours;
+    bits_put(out, 1, 1);  // seconds_flag
+    bits_put(out, time.seconds, 6);
+    bits_put(out, has_minutes, 1);
+    if (has_minutes) {
+      bits_put(out, time.minutes, 6);
+      bits_put(out, has_hours, 1);
+    }
+    if (has_hours) bits_put(out, time.hours, 5);
+  }
+  bits_put(out, static_cast<uint32_t>(clock.time_offset), time_offset_length);
+}
+
+void put_message(BitWriter& rbsp, SeiPayloadType type, std::span<const uint8_t> payload) {
+  const auto last_size_byte = static_cast<uint8_t>(payload.size() % 255);
+  bits_put(rbsp, type, 8);
+  bits_fill_bytes(rbsp, 0xFF, payload.size() / 255);
+  bits_put(rbsp, last_size_byte, 8);
+  bits_flush(rbsp);
+  bits_put_bytes(rbsp, payload);
+}
+
+}  // namespace
+
+void put_buffering_period(BitWriter& out, const SeqParams& seq, uint32_t removal_delay, uint32_t offset) {
+  const auto put_delays = [&](const HrdParams& hrd) {
+    const int length = hrd.initial_cpb_removal_delay_length_minus1 + 1;
+    bits_put(out, removal_delay, length);
+    bits_put(out, offset, length);
+  };
+  bits_put_ue(out, seq.seq_parameter_set_id);
+  if (seq.vui.nal_hrd_parameters_present_flag) put_delays(seq.vui.nal_hrd);
+  if (seq.vui.vcl_hrd_parameters_present_flag) put_delays(seq.vui.vcl_hrd);
+  end_payload(out);
+}
+
+void put_pic_timing(BitWriter& out, const SeqParams& seq, const PicTiming& timing) {
+  const HrdParams& hrd = sent_hrd(seq.vui);
+  if (has_hrd(seq.vui)) {
+    const int halved = seq.vui.field_timing ? 1 : 0;  // a tick then lasts a frame
+    bits_put(out, timing.cpb_removal_delay >> halved, hrd.cpb_removal_delay_length_minus1 + 1);
+    bits_put(out, timing.dpb_output_delay >> halved, hrd.dpb_output_delay_length_minus1 + 1);
+  }
+  if (seq.vui.pic_struct_present_flag) {
+    bits_put(out, timing.pic_struct, 4);
+    for (int i = 0; i < kNumClockTs[timing.pic_struct]; ++i) {
+      bits_put(out, timing.has_clock, 1);
+      if (timing.has_clock) put_clock(out, timing, hrd.time_offset_length);
+    }
+  }
+  end_payload(out);
+}
+
+void put_pan_scan_rect(BitWriter& out, uint32_t id, int crop) {
+  bits_put_ue(out, id);
+  bits_put(out, 0, 1);  // pan_scan_rect_cancel_flag
+  bits_put_ue(out, 0);  // pan_scan_cnt_minus1
+  bits_put_se(out, 16 * crop);
+  bits_put_se(out, -16 * crop);
+  bits_put_se(out, 0);
+  bits_put_se(out, 0);
+  bits_put_ue(out, 0);  // pan_scan_rect_repetition_period
+  end_payload(out);
+}
+
+void put_recovery_point(BitWriter& out) {
+  bits_put_ue(out, 0);  // recovery_frame_cnt
+  bits_put(out, 0, 4);  // exact_match_flag, broken_link_flag, changing_slice_group_idc
+  end_payload(out);
+}
+
+void put_frame_packing(BitWriter& out, int arrangement_type) {
+  constexpr int kTemporalInterleaving = 5;
+  bits_put_ue(out, 0);                  // frame_packing_arrangement_id
+  bits_put(out, 0, 1);                  // frame_packing_arrangement_cancel_flag
+  bits_put(out, arrangement_type, 7);
+  bits_put(out, 0, 1);                  // quincunx_sampling_flag
+  bits_put(out, 1, 6);                  // content_interpretation_type: frame 0 is the left view
+  bits_put(out, 0, 6);                  // flipping, field views, current frame, self-contained frames
+  if (arrangement_type != kTemporalInterleaving) bits_put(out, 0, 16);  // grid positions
+  bits_put(out, 0, 8);                  // frame_packing_arrangement_reserved_byte
+  bits_put_ue(out, 1);                  // frame_packing_arrangement_repetition_period
+  bits_put(out, 0, 1);                  // frame_packing_arrangement_extension_flag
+  end_payload(out);
+}
+
+SeiWriter::SeiWriter(BitWriter& out, BitWriter& rbsp, BitWriter& payload, bool single_messages, bool start_code)
+    : out_(out),
+      rbsp_(rbsp),
+      payload_(payload),
+      single_messages_(single_messages),
+      start_code_(start_code) {
+  bits_reset(rbsp_);
+}
+
+void SeiWriter::message(SeiPayloadType type, std::span<const uint8_t> payload) {
+  put_message(rbsp_, type, payload);
+  if (single_messages_) close();
+}
+
+void SeiWriter::close() {
+  if (rbsp_.bits_written() == 0) return;
+  bits_trailing(rbsp_);
+  nal_write_unit(rbsp_.bytes(), out_, {.type = kNalSei, .start_code = start_code_});
+  bits_reset(rbsp_);
+}
+
+size_t SeiWriter::fitting_size(std::span<const uint8_t> payload, size_t end) {
+  size_t size = std::min(payload.size(), end);
+  for (size_t reached; size > 0 && (reached = end_with(payload.first(size))) > end;)
+    size -= std::min(size, (reached - end + 1) / 2);  // up to half as many bytes again prevent emulation
+  return size;
+}
+
+size_t SeiWriter::end_with(std::span<const uint8_t> payload) {
+  const size_t unit_overhead = (start_code_ ? 4 : 0) + 2;  // header and trailing bits
+  bits_reset(payload_);
+  put_message(payload_, kPayloadUserDataUnregistered, payload);
+  size_t end = out_.bytes_written() + unit_overhead;
+  for (const BitWriter* part : {&rbsp_, &payload_})
+    end += part->bytes().size() + nal_count_emulation_bytes(part->bytes());
+  return end;
+}
+
+}  // namespace h264out

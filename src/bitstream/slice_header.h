@@ -1,0 +1,70 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "bitstream/bit_writer.h"
+#include "bitstream/nal.h"
+#include "records/picture.h"
+#include "settings/coding_params.h"
+
+namespace h264out {
+
+enum SliceType : uint8_t { kSliceP = 0, kSliceB = 1, kSliceI = 2 };
+
+constexpr SliceType slice_type(PictureType type) {
+  return type == kPictureI ? kSliceI : type == kPictureP ? kSliceP : kSliceB;
+}
+
+struct RefModification {
+  uint8_t modification_of_pic_nums_idc = 3;  // 3 ends the list
+  uint32_t abs_diff_pic_num_minus1 = 0;
+};
+
+struct PredWeight {
+  bool luma_flag = false;
+  bool chroma_flag = false;
+  int16_t luma_weight = 0;
+  int16_t luma_offset =
+      0;  // offsets have the scale of the samples, which is finer than the syntax above 8 bits
+  int16_t chroma_weight[2] = {};
+  int16_t chroma_offset[2] = {};
+};
+
+// The values of slice_header(); which of them are present follows from the parameter sets and the NAL unit.
+struct SliceHeaderFields {
+  uint32_t first_mb_in_slice = 0;
+  SliceType slice_type = kSliceI;
+  uint32_t frame_num = 0;
+  bool field_pic_flag = false;
+  bool bottom_field_flag = false;
+  uint32_t idr_pic_id = 0;
+  uint32_t pic_order_cnt_lsb = 0;
+  int32_t delta_pic_order_cnt_bottom = 1;
+  bool direct_spatial_mv_pred_flag = true;
+  uint8_t num_ref_idx_active[2] = {1, 1};
+  bool ref_pic_list_modification_flag[2] = {};
+  std::array<RefModification, kMaxRefs + 1> modifications[2];
+  uint8_t luma_log2_weight_denom = 0;
+  uint8_t chroma_log2_weight_denom = 0;
+  std::array<PredWeight, kMaxRefs> weights[2];
+  bool adaptive_ref_pic_marking_mode_flag = false;
+  std::array<RefMarking, 3> marking;  // operation 0 ends the list
+  int32_t slice_qp_delta = 0;
+  uint8_t disable_deblocking_filter_idc = 0;
+  int8_t slice_alpha_c0_offset_div2 = 0;
+  int8_t slice_beta_offset_div2 = 0;
+
+  int lists() const { return slice_type == kSliceI ? 0 : slice_type == kSliceP ? 1 : 2; }
+};
+
+SliceHeaderFields slice_header_setup(const EncPicture& picture, const SliceInfo& slice);
+
+// The NAL unit that a slice of the picture becomes.
+NalUnitHeader slice_nal_header(const EncPicture& picture);
+
+// Begins the slice in an empty writer. In front of CABAC slice data it leaves the writer on a byte boundary.
+void nal_write_slice_header(BitWriter& out, const SliceHeaderFields& fields, const SeqParams& seq,
+                            const PicParams& pic, const NalUnitHeader& nal);
+
+}  // namespace h264out

@@ -1,0 +1,134 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <memory_resource>
+
+#include "csc/formats.h"
+
+// Conversion between any two pixel layouts, sizes, ranges and colour standards.
+//
+// A user keeps one context, describes two frames and calls csc_convert(). What a conversion needs is planned
+// when frames or options first look like this, and kept: a call that only brings other planes plans nothing
+// and allocates nothing. One context serves one thread at a time; any number of contexts may share a pool.
+namespace h264out {
+
+class SharedThreadPool;
+
+enum class CscResult : int32_t {
+  kOk = 0,
+  kNoMemory = 1,
+  kInvalid = 2,  // frames or options that make no sense, or don't fit each other
+  kNoPlan = 3,   // there is no way from one frame to the other
+};
+
+// A colour standard. Two frames with different ones are converted from one to the other.
+struct CscColour {
+  uint32_t primaries = 0;  // 1 BT.470M, 2 BT.470BG, 3 SMPTE 170M, 4 primary_xy, 5 BT.2020, else BT.709
+  std::array<float, 8> primary_xy{};  // x and y of red, green, blue and white
+  uint32_t transfer = 0;              // 0 to 5, only compared
+  uint32_t matrix = 0;                // 1 BT.601, 2 SMPTE 240M, 3 kr and kb, 4 BT.2020, 6 FCC, else BT.709
+  float kr = 0;                       // luma weights of red and blue
+  float kb = 0;
+
+  bool operator==(const CscColour&) const = default;
+};
+
+// Where the samples of a plane lie, in units of their distance, -0.5 to 0.5.
+struct CscSiting {
+  float vertical = 0.5f;
+  float horizontal = 0.5f;
+
+  bool operator==(const CscSiting&) const = default;
+};
+
+enum CscFrameFlags : uint32_t {
+  CSC_FRAME_PROGRESSIVE = 0x1,  // without it the two fields are filtered apart
+  CSC_FRAME_FULL_RANGE =
+      0x4,  // black is 0 and white the largest code; without it 16 and 235, scaled to the depth
+};
+
+// One frame. Its planes stay the caller's; those of a source are only read.
+struct CscFrameDesc {
+  CscFormat format = CscFormat::kNone;
+  uint32_t width = 0;
+  uint32_t height = 0;
+  // Planar Y'CbCr is always Y, Cr, Cb here. Line sizes are in bytes, negative where the next row lies before
+  // the last.
+  std::array<uint8_t*, 3> plane{};
+  std::array<int32_t, 3> line_size{};
+  // Of a source: what lies around the picture and may be read too.
+  uint32_t extra_left = 0;
+  uint32_t extra_right = 0;
+  uint32_t extra_top = 0;
+  uint32_t extra_bottom = 0;
+  CscColour colour;
+  std::array<CscSiting, 2> sample_pos{};  // of luma or RGB planes, and of chroma planes
+  uint32_t flags = 0;                     // CscFrameFlags
+};
+
+enum CscOptionBits : uint32_t {
+  CSC_OPT_FLOAT = 0x1,           // colours are computed in float instead of fixed point
+  CSC_OPT_FIELD_SWAP = 0x2,      // rows 2k and 2k + 1 change places
+  CSC_OPT_NO_SSE2 = 0x4,         // the plain kernels alone; those for float then round as at the end of a row
+  CSC_OPT_NO_SSE41 = 0x8,        // no kernels of this level or above
+  CSC_OPT_SINGLE_THREAD = 0x10,  // everything runs on the calling thread
+  CSC_OPT_KEEP_POSITIONS = 0x40,  // chroma is sited as the frames' sample_pos say, not centred
+  CSC_OPT_NO_AVX2 = 0x100,        // no kernels of this level
+};
+
+struct CscOptions {
+  uint32_t option_bits = 0;  // CscOptionBits
+  int32_t filter =
+      0;  // for resizing: 1 Lanczos, 2 Mitchell-Netravali, 3 quadratic, 4, 5 Gaussian, else cubic
+  uint32_t chroma_v_mode =
+      0;  // deinterlacing, of luma too: 1 blends the fields, 2 keeps the even rows, 3 the odd
+  int32_t luma_offset = 0;      // -100 to 100: per cent of half the range, added to luma
+  bool square_chroma = false;   // sources with unequal horizontal and vertical sampling pass through 4:4:4
+  bool flip = false;            // the picture is written upside down
+  int32_t threads = 0;          // stripes; 0: as many as there are processors
+  int32_t sharpen = 0;          // -100 (soft) to 100, of luma
+  bool gamma22 = false;         // RGB from and to CIE XYZ has a gamma of 2.2 instead of the sRGB curve
+  uint32_t ref_white_mode = 0;  // 0: white of CIE XYZ has 48 cd/m2; 1: refused; else ref_white
+  float ref_white = 0;
+  // Black around the picture in the destination, in pixels and rows.
+  uint32_t margin_left = 0;
+  uint32_t margin_top = 0;
+  uint32_t margin_right = 0;
+  uint32_t margin_bottom = 0;
+  SharedThreadPool* pool = nullptr;  // runs all stripes but the first; null: the context makes its own
+
+  bool operator==(const CscOptions&) const = default;
+};
+
+struct CscContext;
+struct CscDestroy {
+  void operator()(CscContext* context) const noexcept;
+};
+using CscContextPtr = std::unique_ptr<CscContext, CscDestroy>;
+
+// A context that takes its memory from `memory`, which outlives it. Null if there is none.
+CscContextPtr csc_create(std::pmr::memory_resource* memory);
+
+// Converts `source` into the planes of `destination` and returns when all of it is written. After a failure
+// the destination's content is undefined and the context can be used again.
+[[nodiscard]] CscResult csc_convert(CscContext& context, const CscFrameDesc& destination,
+                                    const CscFrameDesc& source, const CscOptions& options);
+
+// A frame as hosts describe it: the planes are in the order of their code.
+struct CscFourccFrame {
+  uint32_t width = 0;
+  uint32_t height = 0;
+  uint32_t fourcc = 0;
+  std::array<uint8_t*, 3> plane{};
+  std::array<int32_t, 3> line_size{};
+};
+
+// Describe a progressive frame given plane by plane, or in one buffer at `base`. Both mark it as full range,
+// except for those codes that name the limited range. kInvalid for an unknown code.
+[[nodiscard]] CscResult csc_frame_from_fourcc(CscFrameDesc& frame, const CscFourccFrame& picture);
+[[nodiscard]] CscResult csc_frame_from_layout(CscFrameDesc& frame, uint8_t* base,
+                                              const CscPlaneLayout& layout);
+
+}  // namespace h264out

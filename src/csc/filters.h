@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <memory_resource>
+#include <vector>
+
+#include "csc/kernels/kernels.h"
+
+namespace h264out {
+
+// The curve that a filter's taps are taken from: the weight of a sample by its distance, at least 0.
+using FilterCurve = double (*)(double distance);
+
+// CscOptions::filter.
+FilterCurve resizing_curve(int32_t filter);
+// Wide enough to even out the rows of two fields.
+double blending_curve(double distance);
+
+// Taps for one cycle of output samples. Those of a phase add up to 1 << shift.
+struct FilterDesign {
+  explicit FilterDesign(std::pmr::memory_resource* memory) : phases(memory) {}
+
+  std::pmr::vector<FilterTaps> phases;
+  int32_t step = 1;
+  int32_t shift = 0;
+};
+
+// `ratio` (1, 2, 4 or 8) samples for each of the source, or one for every `ratio` (2 or 4). `offset` is the
+// way from the first sample of the source to the first that is made, in distances of the source. Enlarging
+// and shrinking by centred sampling have the offsets below.
+void design_enlarging(FilterDesign& design, int32_t ratio, float offset, FilterCurve curve, bool deep);
+void design_shrinking(FilterDesign& design, int32_t ratio, float offset, FilterCurve curve, bool deep);
+constexpr float centred_enlarging(int32_t ratio) {
+  return -0.5f * static_cast<float>(ratio - 1) / static_cast<float>(ratio);
+}
+inline constexpr float kCentredShrinking = 0.5f;
+
+// Any other change of size.
+void design_resizing(FilterDesign& design, uint32_t from, uint32_t to, FilterCurve curve);
+
+}  // namespace h264out

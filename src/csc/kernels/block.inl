@@ -1,0 +1,43 @@
+#pragma once
+
+#include "csc/kernels/kernels.h"
+
+namespace h264out::H264OUT_LEVEL {
+namespace {
+
+// Rows are converted in blocks of so many pixels: a multiple of every group of packed pixels, and few enough
+// that all steps find them in the nearest cache.
+constexpr int kBlock = 96;
+
+// Components in the order of planar layouts: R, G, B; X, Y, Z; Y, Cr, Cb; and alpha.
+struct Block {
+  alignas(64) uint16_t codes[4][kBlock];
+  alignas(64) float reals[3][kBlock];
+  alignas(64) uint32_t indices[3][kBlock];
+};
+
+// What hosts give may begin at any address.
+using Word16 [[gnu::aligned(1), gnu::may_alias]] = uint16_t;
+using Word32 [[gnu::aligned(1), gnu::may_alias]] = uint32_t;
+using Real32 [[gnu::aligned(1), gnu::may_alias]] = float;
+
+// Comparisons in this order make `high` of what is not a number.
+template <typename T>
+inline T bound(T value, T low, T high) {
+  const T lowered = value < high ? value : high;
+  return lowered > low ? lowered : low;
+}
+
+// The nearest integer, halves to the even one, for values within 2^22: adding 1.5 * 2^23 leaves a float no
+// bits for a fraction, and the integer in its lowest ones.
+inline int32_t nearest(float value) {
+  return __builtin_bit_cast(int32_t, value + 12582912.0f) - 0x4B400000;
+}
+
+// The value a code stands for when halves are rounded upwards.
+inline int32_t half_up(float value) {
+  return static_cast<int32_t>(value + 0.5f);
+}
+
+}  // namespace
+}  // namespace h264out::H264OUT_LEVEL

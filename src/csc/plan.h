@@ -1,0 +1,71 @@
+#pragma once
+
+#include <array>
+#include <memory_resource>
+#include <vector>
+
+#include "csc/csc.h"
+
+namespace h264out {
+
+// One component of a picture somewhere on its way; of a planar picture, the plane with this number.
+struct ComponentState {
+  uint32_t width = 0;  // of the picture, in pixels
+  uint32_t height = 0;
+  uint8_t v = 1;  // pixels per sample
+  uint8_t h = 1;
+  uint8_t depth = 8;
+  uint32_t black = 0;
+  uint32_t white = 255;
+
+  uint32_t samples() const { return (width + h - 1) / h; }
+  uint32_t rows() const { return (height + v - 1) / v; }
+};
+
+struct PictureState {
+  CscModel model = CscModel::kYcc;
+  CscFormat format = CscFormat::kNone;  // kNone where the planes are changed one after the other
+  bool full_range = false;
+  std::array<ComponentState, 3> components;
+};
+
+enum class StageKind : uint8_t {
+  // On all planes.
+  kConvert,         // from one layout to another; between semi-planar and planar ones, chroma alone
+  kChangeStandard,  // colours
+  // On one plane.
+  kOffset,
+  kSharpen,
+  kChromaV,  // other sampling; or the same, to filter fields
+  kChromaH,
+  kScaleV,  // other size
+  kScaleH,
+  kChangeRange,  // and depth
+  kSwapFields,
+};
+
+// What vertical filters take for neighbours.
+enum class Fields : uint8_t {
+  kTogether,  // all rows
+  kApart,     // every other row
+  kBlended,   // all rows, and the filter is wide enough to even them out
+  kEvenKept,  // every other row, from which the ones between are made anew
+  kOddKept,
+};
+
+struct PlannedStage {
+  StageKind kind;
+  uint8_t plane = 0;  // of the stages on one
+  Fields fields = Fields::kTogether;
+  PictureState before;
+  PictureState after;
+};
+
+using Plan = std::pmr::vector<PlannedStage>;
+
+// The stages that turn `source` into `destination`, both valid and with complete colours. Planes that no
+// stage touches are copied. Throws std::bad_alloc.
+CscResult plan_stages(Plan& plan, const CscFrameDesc& destination, const CscFrameDesc& source,
+                      const CscOptions& options);
+
+}  // namespace h264out

@@ -1,0 +1,75 @@
+#include "engine/access_unit.h"
+
+#include <algorithm>
+
+#include "settings/video_types.h"
+
+namespace h264out {
+namespace {
+
+// RawMbBits of clause A.3.1 and 7.4.2.10.
+uint32_t raw_mb_bits(const CodingParams& params, PictureType type) {
+  static constexpr uint32_t kChromaSamples[4] = {0, 128, 256, 512};
+  if (type != kPictureI && video_type_has(params.settings.VideoType, kTypeAlignedUnits)) return 3072;
+  return 256 * static_cast<uint32_t>(params.settings.BitDepthLuma) +
+         kChromaSamples[params.seq.chroma_format_idc] * static_cast<uint32_t>(params.settings.BitDepthChroma);
+}
+
+}  // namespace
+
+int64_t assemble_access_unit(EncPictureJob& job, const CComposer& composer, RateControl& committed,
+                             const RateControl& planning) {
+  EncPicture& picture = *job.picture;
+  const InternalSettings& settings = picture.params->settings;
+  BitWriter& out = job.access_unit;
+  bits_reset(out);
+  job.headers = composer.ComposePictureHeaders(picture, out);
+  const size_t header_bytes = out.bytes_written();
+
+  committed.ResetPictureStats(job.qp);
+  committed.SetHeaderBits(static_cast<int32_t>(8 * header_bytes));
+  uint64_t bins = 0, qp_sum = 0;
+  picture.min_mb_qp = 51;
+  picture.max_mb_qp = 0;
+  picture.largest_slice_bits = 0;
+  for (const auto& slice : job.slices) {
+    const size_t start = out.bytes_written();
+    nal_write_unit(slice->data().bytes(), out, slice->nal());
+    const SliceReport& report = slice->report();
+    committed.AddSliceStats(report.entropy);
+    bins += report.bins;
+    qp_sum += report.entropy.qp_sum;
+    picture.min_mb_qp = std::min(picture.min_mb_qp, report.entropy.min_qp);
+    picture.max_mb_qp = std::max(picture.max_mb_qp, report.entropy.max_qp);
+    picture.largest_slice_bits =
+        std::max<uint64_t>(picture.largest_slice_bits, 8 * (out.bytes_written() - start));
+  }
+  picture.avg_qp = static_cast<double>(qp_sum) / static_cast<double>(job.mbs.size());
+
+  const size_t start_codes = settings.AnnexB ? 4 * job.slices.size() : 0;
+  const bool counts_bins = settings.RCMode != kIntraSize && settings.EntropyMode == 1;
+  const size_t slice_bytes = counts_bins ? nal_min_slice_bytes(bins, static_cast<uint32_t>(job.mbs.size()),
+                                                               raw_mb_bits(*picture.params, picture.type))
+                                         : 0;
+  nal_append_cabac_zero_words(out, start_codes + slice_bytes + header_bytes,
+                              video_type_has(settings.VideoType, kTypeAlignedUnits) ? 4 : 1);
+  const auto slice_bits = static_cast<int64_t>(8 * (out.bytes_written() - header_bytes));
+
+  if (settings.RCMode == kIntraSize) {
+    committed.SetPaddingBytes(static_cast<int32_t>((planning.GetTargetPictureBits() - slice_bits) / 8));
+    nal_append_zero_bytes(out, static_cast<size_t>(std::max(0, committed.GetPaddingBytes())),
+                          settings.EntropyMode == 1);
+  }
+  return slice_bits;
+}
+
+void finish_access_unit(EncPictureJob& job, const RateControl& committed) {
+  EncPicture& picture = *job.picture;
+  const int32_t filler = committed.GetFillerBytes() + job.committed_checks.extra_bits / 8;
+  if (filler > 0)
+    picture.filler_bytes = static_cast<uint32_t>(
+        nal_write_filler(job.access_unit, static_cast<size_t>(filler), picture.params->settings.AnnexB != 0));
+  committed.GetBufferFullness(picture.cpb_fullness_begin, picture.cpb_fullness_end);
+}
+
+}  // namespace h264out

@@ -1,0 +1,281 @@
+#include "engine/picture_coder.h"
+
+#include <algorithm>
+
+#include "deblock/deblock.h"
+#include "engine/access_unit.h"
+#include "engine/size_gate.h"
+#include "runtime/clock.h"
+#include "settings/video_types.h"
+
+namespace h264out {
+
+PictureCoder::PictureCoder(const Setup& setup)
+    : setup_(setup),
+      params_(setup.params),
+      tools_(make_slice_tools(*params_, setup.level, setup.memory)),
+      queue_(params_, setup.source, setup.parallel_pictures + 1, setup.memory),
+      dpb_(params_, setup.parallel_pictures, setup.level, setup.memory),
+      qp_map_(*params_),
+      composer_(params_, setup.memory),
+      committed_(RateControl::create(params_, setup.stats, setup.memory)),
+      planning_(RateControl::create(params_, nullptr, setup.memory)),
+      jobs_(setup.memory),
+      in_flight_(setup.memory) {
+  for (int i = 0; i < setup.parallel_pictures; ++i)
+    jobs_.push_back(
+        make_owned<EncPictureJob>(setup.memory, *params_, setup.pool, setup.bell, setup.level, setup.memory));
+}
+
+void PictureCoder::stop() {
+  stopping_ = true;
+  setup_.bell.ring();
+}
+
+LoopServices::Fetched PictureCoder::fetch(int slot) {
+  const SourceFrame* frame = queue_.Peek();
+  if (!frame) return Fetched::kNothing;
+  if (frame != last_frame_ && setup_.changes.full_change_due(*frame)) {
+    if (!in_flight_.empty()) return Fetched::kDrainFirst;
+    change_settings();
+  } else if (CodingParamsPtr params = setup_.changes.apply_tools(params_, setup_.memory); params != params_) {
+    params_ = std::move(params);
+    tools_ = make_slice_tools(*params_, setup_.level, setup_.memory);
+    queue_.set_params(params_);
+  }
+
+  EncPictureJob& j = job(slot);
+  j.picture = queue_.NextPicture();
+  j.tools = tools_;
+  j.fetch_ms = clock_ms();
+  last_frame_ = frame;
+  in_flight_.push_back(slot);
+  if (!frame->given_access_unit.empty()) {
+    take_given_access_unit(j, composer_);
+    return Fetched::kGivenPicture;
+  }
+  j.picture->recon = dpb_.GetPictureBuffer(*j.picture);
+  j.picture->refresh_row = next_refresh_row(*j.picture);
+  return Fetched::kPicture;
+}
+
+// The pictures before have left, so everything can be replaced. The buffer model goes on with its clock and
+// fullness.
+void PictureCoder::change_settings() {
+  params_ = setup_.changes.apply_all(
+      *params_, [this](const char* text) { setup_.host.wrn_printf("H.264/AVC Warning: %s", text); },
+      setup_.memory);
+  tools_ = make_slice_tools(*params_, setup_.level, setup_.memory);
+  queue_.set_params(params_);
+  dpb_.set_params(params_);
+  composer_.set_params(params_);
+  for (auto* controller : {&committed_, &planning_}) {
+    auto next =
+        RateControl::create(params_, controller == &committed_ ? setup_.stats : nullptr, setup_.memory);
+    next->TakeOverFrom(**controller);
+    *controller = std::move(next);
+  }
+}
+
+// The band of intra macroblock rows that travels over the picture. Only reference pictures move it on.
+int32_t PictureCoder::next_refresh_row(const EncPicture& picture) {
+  const InternalSettings& settings = params_->settings;
+  if (settings.AIRMode == 0 || !picture.is(kPicReference)) return settings.AIRMode == 0 ? -1 : refresh_row_;
+  const int32_t rows = params_->mb_map.aligned_height >> params_->seq.field_pic_coding;
+  const bool tall = rows >= 45;
+  const bool split = settings.AIRMode == 4;
+  refresh_row_ += split ? 1 : settings.AIRMode * (tall ? 2 : 1);
+  const int32_t cycle = settings.AIRSplitFrequency != 0 ? settings.AIRSplitFrequency : tall ? 6 : 4;
+  if (picture.type == kPictureI || refresh_row_ >= rows || (split && refresh_row_ % cycle == 0))
+    refresh_row_ = 0;
+  return refresh_row_;
+}
+
+bool PictureCoder::input_ended() {
+  return !queue_.Peek() && setup_.source.Ended();
+}
+
+void PictureCoder::prepare(int slot) {
+  dpb_.PreparePicture(*job(slot).picture);
+}
+
+void PictureCoder::choose_qp(int slot) {
+  EncPictureJob& j = job(slot);
+  EncPicture& picture = *j.picture;
+  if (committed_->IsPictureStarted()) {
+    planning_->CopyState(*committed_);
+    for (const int earlier : in_flight_) {
+      if (earlier == slot) break;
+      replay(job(earlier));
+    }
+  }
+  picture.coarse_chroma = false;
+  j.size_ratio = size_ratio_[picture.type];
+  j.qp = planning_->StartPicture(picture, false);
+  j.planning_checks = j.committed_checks = {};
+  j.sizes = {};
+  j.sizes.planning_fullness = planning_->GetHrd().GetFullnessBits();
+  picture.skip_picture = picture.type != kPictureI && planning_->NeedsSkipPicture();
+}
+
+PictureSize PictureCoder::size_of(const EncPictureJob& j, int64_t total_bits, int64_t slice_bits) const {
+  PictureSize size;
+  size.total_bits = total_bits;
+  size.slice_bits = slice_bits;
+  size.more_follow = j.picture->source->more_follow;
+  size.frames_known = static_cast<int32_t>(j.picture->source->following.size());
+  return size;
+}
+
+PictureSize PictureCoder::estimated_size(const EncPictureJob& j) const {
+  const auto slice_bits = static_cast<int64_t>(static_cast<double>(j.raw_estimate) * j.size_ratio);
+  return size_of(j, slice_bits + j.planning_checks.extra_bits, slice_bits);
+}
+
+// Tells the planning controller of a picture that it has forgotten by taking over the committed one's state.
+void PictureCoder::replay(const EncPictureJob& j) {
+  if (!j.picture->source->given_access_unit.empty()) return;
+  planning_->StartPicture(*j.picture, true);
+  planning_->ResetPictureStats(j.qp);
+  for (const auto& slice : j.slices) planning_->AddSliceStats(slice->report().analysis);
+  PictureSize size = estimated_size(j);
+  SizeChecks checks = j.planning_checks;
+  planning_->CheckPictureSize(*j.picture, size, checks);
+  planning_->EndPicture(*j.picture, size, false);
+}
+
+void PictureCoder::start_analysis(int slot) {
+  EncPictureJob& j = job(slot);
+  EncPicture& picture = *j.picture;
+  picture.qp = std::clamp(j.qp, 0, kMaxQp);
+  picture.recode_count += j.sizes.planning_passes != 0;
+  j.planning_checks.extra_bits = video_type_has(params_->settings.VideoType, kTypeReservedBits) ? 48 : 0;
+  qp_map_.ComputePictureMap(picture, picture.qp, j.qp_map);
+  picture.mb_qp_map = j.qp_map.data();
+  for (const auto& slice : j.slices)
+    j.analysis.fork([&j, s = slice.get()] { s->analyse(*j.picture, *j.tools); }, slice.get());
+}
+
+bool PictureCoder::analysed(int slot) {
+  return job(slot).analysis.ended();
+}
+
+LoopServices::Verdict PictureCoder::judge_estimate(int slot) {
+  EncPictureJob& j = job(slot);
+  EncPicture& picture = *j.picture;
+  j.analysis.join();
+
+  planning_->ResetPictureStats(j.qp);
+  uint64_t bits = 0, qp_sum = 0;
+  picture.largest_slice_bits = 0;
+  for (size_t i = 0; i < j.slices.size(); ++i) {
+    const SliceReport& report = j.slices[i]->report();
+    j.slice_info[i] = j.slices[i]->info();
+    planning_->AddSliceStats(report.analysis);
+    bits += report.bits;
+    qp_sum += report.analysis.qp_sum;
+    picture.largest_slice_bits = std::max(picture.largest_slice_bits, report.bits);
+  }
+  picture.avg_qp = static_cast<double>(qp_sum) / static_cast<double>(j.mbs.size());
+  j.raw_estimate = static_cast<int64_t>(bits);
+  const PictureSize size = estimated_size(j);
+  picture.estimated_bits = static_cast<uint64_t>(size.slice_bits);
+  ++j.sizes.planning_passes;
+
+  const Verdict verdict = judge_picture_size(*planning_, picture, j.qp, size, j.planning_checks);
+  if (verdict == Verdict::kAccept) {
+    planning_->EndPicture(picture, size, false);
+    j.sizes.estimated_bits = static_cast<int32_t>(size.slice_bits);
+  }
+  return verdict;
+}
+
+void PictureCoder::start_coding(int slot) {
+  EncPictureJob& j = job(slot);
+  j.filter.fork(
+      [this, &j] {
+        dbf_picture({j.picture, j.slice_info, j.mbs, j.filter_info}, setup_.pool, setup_.level,
+                    setup_.memory);
+      },
+      &j);
+  for (const auto& slice : j.slices)
+    j.entropy.fork([&j, s = slice.get()] { s->write(*j.picture); }, slice.get());
+}
+
+bool PictureCoder::reconstructed(int slot) {
+  return job(slot).filter.ended();
+}
+bool PictureCoder::written(int slot) {
+  return job(slot).entropy.ended();
+}
+
+void PictureCoder::store(int slot) {
+  job(slot).filter.join();
+  dpb_.StorePicture(*job(slot).picture);
+}
+
+LoopServices::Verdict PictureCoder::judge_size(int slot) {
+  EncPictureJob& j = job(slot);
+  EncPicture& picture = *j.picture;
+  j.filter.join();
+  j.entropy.join();
+  if (j.sizes.committed_passes++ == 0) {
+    j.sizes.committed_fullness = committed_->GetHrd().GetFullnessBits();
+    if (picture.is(kPicBufferingPeriod)) {
+      picture.bp_delay = committed_->GetInitialCpbRemovalDelay(picture);
+      picture.bp_offset = committed_->GetInitialCpbRemovalDelayOffset(picture);
+    }
+    committed_->StartPicture(picture, false);
+  }
+  j.committed_checks.extra_bits = j.planning_checks.extra_bits;
+  j.committed_checks.qp_rose |= j.planning_checks.qp_rose;
+
+  const int64_t slice_bits = assemble_access_unit(j, composer_, *committed_, *planning_);
+  picture.estimated_bits = static_cast<uint64_t>(slice_bits);
+  j.sizes.actual_bits = static_cast<int32_t>(slice_bits);
+  const PictureSize size = size_of(
+      j, static_cast<int64_t>(j.access_unit.bits_written()) + j.committed_checks.extra_bits, slice_bits);
+
+  const Verdict verdict = judge_picture_size(*committed_, picture, j.qp, size, j.committed_checks);
+  const double ratio =
+      j.raw_estimate > 0 ? static_cast<double>(slice_bits) / static_cast<double>(j.raw_estimate) : 0;
+  double& kept = size_ratio_[picture.type];
+  if (verdict == Verdict::kCodeAgain) {
+    if (ratio > 0) kept = std::clamp(ratio, 0.8, 1.2);
+    planning_->CopyState(*committed_);
+    j.planning_checks.qp_rose |= j.committed_checks.qp_rose;
+    return verdict;
+  }
+  if (ratio > 0) kept = std::clamp((ratio + kept) / 2, 0.8, 1.2);
+
+  committed_->EndPicture(picture, size, true);
+  finish_access_unit(j, *committed_);
+  committed_->giveup_flag = planning_->giveup_flag;
+  composer_.accepted(picture);
+  return verdict;
+}
+
+void PictureCoder::cancel(int slot) {
+  EncPictureJob& j = job(slot);
+  j.analysis.join();
+  j.filter.join();
+  j.entropy.join();
+}
+
+void PictureCoder::deliver(int slot) {
+  EncPictureJob& j = job(slot);
+  in_flight_.pop_front();
+  setup_.reporter.deliver(j, setup_.parallel_pictures);
+  queue_.ReleasePicture(j.picture);
+  j.picture = nullptr;
+}
+
+void PictureCoder::drained() {
+  if (last_frame_) {
+    last_frame_ = nullptr;
+    queue_.Reset();
+  }
+  drained_.set();
+}
+
+}  // namespace h264out

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <memory_resource>
+#include <vector>
+
+#include "bitstream/composer.h"
+#include "engine/picture_job.h"
+#include "engine/picture_loop.h"
+#include "engine/picture_report.h"
+#include "engine/settings_changes.h"
+#include "picture/dpb.h"
+#include "picture/enc_queue.h"
+#include "picture/qp_map.h"
+#include "picture/rate_control.h"
+
+namespace h264out {
+
+// What the loop's steps mean for a picture: takes it from the queues, has its slices coded on the pool,
+// judges its size with two rate controllers, and puts the access unit together. Everything here runs on the
+// loop's thread, and the tasks that it forks on the pool's.
+class PictureCoder final : public LoopServices {
+ public:
+  struct Setup {
+    CodingParamsPtr params;
+    src_queue_c& source;
+    SharedThreadPool& pool;
+    Bell& bell;
+    CpuLevel level;
+    int32_t parallel_pictures;
+    SettingsChanges& changes;
+    PictureReporter& reporter;
+    StatsStore* stats;
+    const HostCallbacks& host;
+    std::pmr::memory_resource* memory;
+  };
+  explicit PictureCoder(const Setup& setup);
+
+  void stop();  // any thread; the loop then returns
+  Event& drained_event() { return drained_; }
+
+  Fetched fetch(int slot) override;
+  bool input_ended() override;
+  bool stopping() override { return stopping_; }
+  void prepare(int slot) override;
+  void choose_qp(int slot) override;
+  void start_analysis(int slot) override;
+  bool analysed(int slot) override;
+  Verdict judge_estimate(int slot) override;
+  void start_coding(int slot) override;
+  bool reconstructed(int slot) override;
+  bool written(int slot) override;
+  void store(int slot) override;
+  Verdict judge_size(int slot) override;
+  void cancel(int slot) override;
+  void deliver(int slot) override;
+  void drained() override;
+
+ private:
+  EncPictureJob& job(int slot) { return *jobs_[static_cast<size_t>(slot)]; }
+  void change_settings();
+  int32_t next_refresh_row(const EncPicture& picture);
+  PictureSize size_of(const EncPictureJob& job, int64_t total_bits, int64_t slice_bits) const;
+  PictureSize estimated_size(const EncPictureJob& job) const;
+  void replay(const EncPictureJob& job);
+
+  const Setup setup_;
+  CodingParamsPtr params_;
+  std::shared_ptr<const SliceTools> tools_;
+  CEncQueue queue_;
+  CDPBQueue dpb_;
+  CRcCalcQuant qp_map_;
+  CComposer composer_;
+  std::unique_ptr<RateControl> committed_, planning_;
+  std::pmr::vector<Owned<EncPictureJob>> jobs_;
+  std::pmr::deque<int> in_flight_;           // slots, oldest picture first
+  const SourceFrame* last_frame_ = nullptr;  // of the picture taken last
+  double size_ratio_[4] = {1, 1, 1, 1};      // by picture type
+  int32_t refresh_row_ = 0;                  // of the intra-refresh band
+  std::atomic<bool> stopping_ = false;
+  Event drained_;
+};
+
+}  // namespace h264out

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <memory_resource>
+#include <vector>
+
+#include "bitstream/bit_writer.h"
+#include "engine/video_callback.h"
+#include "picture/rate_control.h"
+#include "records/picture.h"
+#include "runtime/memory.h"
+#include "runtime/thread_pool.h"
+#include "slice/slice_context.h"
+
+namespace h264out {
+
+// A slot for one picture in flight: what is allocated once and used by every picture that passes through.
+struct EncPictureJob {
+  // `bell` is rung whenever some of the slot's work has ended. Throws std::bad_alloc.
+  EncPictureJob(const CodingParams& params, SharedThreadPool& pool, Bell& bell, CpuLevel level,
+                std::pmr::memory_resource* memory);
+
+  EncPicture* picture = nullptr;
+  std::shared_ptr<const SliceTools> tools;
+
+  AlignedVector<MbInfo> mbs;
+  AlignedVector<MbFilterInfo> filter_info;
+  AlignedVector<MbSearchHint> hints;
+  std::pmr::vector<int8_t> qp_map;
+  std::pmr::vector<SliceInfo> slice_info;  // for the loop filter, as the slices were analysed
+  std::pmr::vector<Owned<SliceCtx>> slices;
+  BitWriter access_unit;
+
+  // The size of the picture: what each controller carries from check to check, and what the host is told.
+  SizeChecks planning_checks, committed_checks;
+  int32_t qp = 0;            // of the current pass; above 51: none fits
+  double size_ratio = 1;     // real size of its picture type against the estimate
+  int64_t raw_estimate = 0;  // of the slices, before the ratio
+  PictureSizes sizes;
+  double fetch_ms = 0;  // when the picture was taken
+
+  // Last, so that they end before what their tasks use.
+  ForkJoin analysis, filter, entropy;
+};
+
+}  // namespace h264out

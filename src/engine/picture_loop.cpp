@@ -1,0 +1,111 @@
+#include "engine/picture_loop.h"
+
+namespace h264out {
+
+PictureLoop::PictureLoop(LoopServices& services, Bell& bell, int slots, std::pmr::memory_resource* memory)
+    : services_(services), bell_(bell), ring_(static_cast<size_t>(slots), memory) {}
+
+void PictureLoop::run() {
+  while (!services_.stopping()) {
+    const uint64_t seen = bell_.count();
+    bool moved = fetch();
+    for (int position = 0; position < in_flight_; ++position) moved |= advance(position);
+    moved |= judge_head();
+    moved |= deliver_head();
+    if (!moved) bell_.wait_past(seen);
+  }
+  for (int position = 0; position < in_flight_; ++position) services_.cancel(index(position));
+}
+
+bool PictureLoop::fetch() {
+  ending_ = false;
+  if (full()) return false;
+  const LoopServices::Fetched fetched = services_.fetch(index(in_flight_));
+  if (fetched == LoopServices::Fetched::kPicture || fetched == LoopServices::Fetched::kGivenPicture) {
+    const bool given = fetched == LoopServices::Fetched::kGivenPicture;
+    ring_[static_cast<size_t>(index(in_flight_))] = {given ? Stage::kAccepted : Stage::kFetched, given, given,
+                                                     given};
+    ++in_flight_;
+    return true;
+  }
+  ending_ = fetched == LoopServices::Fetched::kDrainFirst || services_.input_ended();
+  if (in_flight_ == 0 && services_.input_ended()) services_.drained();
+  return false;
+}
+
+bool PictureLoop::advance(int position) {
+  Slot& slot = at(position);
+  const int i = index(position);
+  switch (slot.stage) {
+    case Stage::kFetched:
+      if (!may_analyse(position)) return false;
+      services_.prepare(i);
+      slot.stage = Stage::kPrepared;
+      [[fallthrough]];
+    case Stage::kPrepared:
+      if (!may_analyse(position)) return false;
+      services_.choose_qp(i);
+      services_.start_analysis(i);
+      slot.stage = Stage::kAnalysing;
+      return true;
+    case Stage::kAnalysing:
+      if (!services_.analysed(i)) return false;
+      if (services_.judge_estimate(i) == LoopServices::Verdict::kCodeAgain) {
+        services_.start_analysis(i);
+        return true;
+      }
+      services_.start_coding(i);
+      slot.stage = Stage::kCoding;
+      return true;
+    case Stage::kCoding:
+      if (!slot.reconstructed) {
+        if (!services_.reconstructed(i)) return false;
+        if (!slot.stored) services_.store(i);
+        slot.reconstructed = slot.stored = true;
+        return true;
+      }
+      if (!services_.written(i)) return false;
+      slot.stage = Stage::kCoded;
+      return true;
+    case Stage::kCoded:
+    case Stage::kAccepted:
+      return false;
+  }
+  return false;
+}
+
+bool PictureLoop::judge_head() {
+  if (in_flight_ == 0 || at(0).stage != Stage::kCoded || !(full() || ending_)) return false;
+  if (at(in_flight_ - 1).stage < Stage::kAnalysing) return false;
+  if (services_.judge_size(index(0)) == LoopServices::Verdict::kCodeAgain) {
+    code_head_again();
+  } else {
+    at(0).stage = Stage::kAccepted;
+  }
+  return true;
+}
+
+// The head keeps the QP that the verdict has set. The pictures behind it start over: they refer to it, and
+// their QPs follow from its size.
+void PictureLoop::code_head_again() {
+  for (int position = 0; position < in_flight_; ++position) {
+    Slot& slot = at(position);
+    if (slot.given || slot.stage == Stage::kFetched) continue;
+    services_.cancel(index(position));
+    slot.reconstructed = false;
+    slot.stage = Stage::kPrepared;
+  }
+  services_.start_analysis(index(0));
+  at(0).stage = Stage::kAnalysing;
+}
+
+bool PictureLoop::deliver_head() {
+  if (in_flight_ == 0 || at(0).stage != Stage::kAccepted || !(full() || ending_)) return false;
+  if (!at(in_flight_ - 1).reconstructed) return false;
+  services_.deliver(index(0));
+  head_ = index(1);
+  --in_flight_;
+  return true;
+}
+
+}  // namespace h264out

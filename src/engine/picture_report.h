@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+
+#include "engine/picture_job.h"
+#include "engine/statistics.h"
+#include "engine/video_callback.h"
+
+namespace h264out {
+
+// Completes a picture: statistics, quality, previews, and the access unit itself, all of which go to the
+// callback.
+class PictureReporter {
+ public:
+  PictureReporter(IVideoCallback& callback, const CodingParams& params, CpuLevel level);
+
+  void frame_received();  // host's thread
+  void deliver(EncPictureJob& job, int32_t parallel_pictures);
+  // The end-of-sequence unit.
+  bool deliver_unit_without_picture(std::span<const uint8_t> unit);
+
+  EncoderStatistics statistics() const;    // any thread
+  bool failed() const { return failed_; }  // the host did not take an access unit
+
+ private:
+  void add_picture(const EncPictureJob& job, int32_t parallel_pictures);
+  void measure_quality(const EncPicture& picture);
+  template <class Pixel>
+  void measure_quality(const EncPicture& picture);
+  void send_previews(const EncPicture& picture);
+  OutputRecord record_of(const EncPictureJob& job) const;
+
+  IVideoCallback& callback_;
+  const CpuLevel level_;
+  const double start_ms_;
+  std::atomic<bool> failed_ = false;
+
+  // Over the whole run.
+  double squared_errors_[3] = {};
+  double samples_[3] = {};
+  double ssim_sum_ = 0;
+  int64_t pictures_measured_ = 0;
+
+  mutable std::mutex mutex_;
+  EncoderStatistics statistics_;
+};
+
+}  // namespace h264out

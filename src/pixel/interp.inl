@@ -1,0 +1,165 @@
+#pragma once
+
+// Motion-compensated prediction from fractions of a sample, and the half-sample area (clause 8.4.2.2).
+// Functions for single samples have the letters of figure 8-4: g is a whole sample, b the half sample to its
+// right, h the one below it, j the one between four whole samples.
+
+#include "pixel/kernels.h"
+#include "pixel/vec.h"
+
+namespace h264out::H264OUT_LEVEL {
+namespace {
+
+template <typename Lane>
+Lane six_tap(const Lane& a, const Lane& b, const Lane& c, const Lane& d, const Lane& e, const Lane& f) {
+  const Lane fourfold = ((c + d) << 2) - (b + e);
+  return a + f + fourfold + (fourfold << 2);
+}
+
+// The sums of six samples, `tap_stride` apart, around the half samples of sixteen whole ones, which lie in
+// runs of W, `run_stride` apart.
+template <int W, typename Pixel>
+Wide<Pixel> half_sample_sums(const Pixel* p, ptrdiff_t run_stride, ptrdiff_t tap_stride) {
+  const auto tap = [=](int i) { return widen(load<W>(p + i * tap_stride, run_stride)); };
+  return six_tap(tap(-2), tap(-1), tap(0), tap(1), tap(2), tap(3));
+}
+
+template <typename Lane>
+auto round_half_sample(const Lane& sums, int max) {
+  return to_samples((sums + 16) >> 5, max);
+}
+
+inline I32 subtract_saturated(const I32& a, const I32& b) {
+  return a - b;
+}
+
+// Sample j from the sums of six rows (or columns): six_tap(sums) + 512 >> 10. Dividing as soon as possible
+// gives the same result, and keeps those of 8-bit samples within 16 bits but for one difference, which
+// saturates only where the result is clipped anyway.
+template <typename Lane>
+auto round_centre_sample(const Lane* sums, int max) {
+  const Lane outer = sums[0] + sums[5], middle = sums[1] + sums[4], inner = sums[2] + sums[3];
+  const Lane quarter = subtract_saturated((outer - middle) >> 2, middle - inner);
+  return to_samples(((quarter >> 2) + inner + 32) >> 6, max);
+}
+
+// Samples of a reference block of W columns. When these don't fill the lanes, the block is folded: every call
+// returns `rows` rows' worth of samples from rows that lie `rows` apart.
+template <int W, typename Pixel>
+struct LumaReference {
+  const Pixel* src;
+  ptrdiff_t stride;
+  int rows;
+  int max;
+
+  const Pixel* at(int x, int y) const { return src + y * stride + x; }
+  Narrow<Pixel> g(int x, int y) const { return load<W>(at(x, y), rows * stride); }
+  Wide<Pixel> b_sums(int y) const { return half_sample_sums<W>(at(0, y), rows * stride, 1); }
+  Narrow<Pixel> b(int y) const { return round_half_sample(b_sums(y), max); }
+  Narrow<Pixel> h(int x, int y) const {
+    return round_half_sample(half_sample_sums<W>(at(x, y), rows * stride, stride), max);
+  }
+};
+
+template <int W, typename Pixel>
+void predict_luma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int fx, int fy,
+                          int max) {
+  const int rows = height * W / 16;
+  const LumaReference<W, Pixel> ref = {src, stride, rows, max};
+  const auto write = [=](auto samples_of_row) {
+    for (int y = 0; y < rows; ++y) store<W>(dst + 16 * y, 16 * rows, samples_of_row(y));
+  };
+  const int next_x =
+      fx == 3;  // three quarters lie next to the whole and half samples of the next column or row
+  const int next_y = fy == 3;
+
+  if (fx == 0 && fy == 0) return write([=](int y) { return ref.g(0, y); });
+  if (fx == 2 && fy == 0) return write([=](int y) { return ref.b(y); });
+  if (fx == 0 && fy == 2) return write([=](int y) { return ref.h(0, y); });
+  if (fy == 0) return write([=](int y) { return average(ref.g(next_x, y), ref.b(y)); });
+  if (fx == 0) return write([=](int y) { return average(ref.g(0, y + next_y), ref.h(0, y)); });
+  if (fx != 2 && fy != 2) {
+    return write([=](int y) { return average(ref.b(y + next_y), ref.h(next_x, y)); });
+  }
+
+  Wide<Pixel> sums[16 + 5];
+  for (int y = 0; y < rows + 5; ++y) sums[y] = ref.b_sums(y - 2);
+  const auto j = [&](int y) { return round_centre_sample(sums + y, max); };
+  if (fx == 2 && fy == 2) return write(j);
+  if (fx == 2)
+    return write([&](int y) { return average(j(y), round_half_sample(sums[y + 2 + next_y], max)); });
+  return write([&](int y) { return average(j(y), ref.h(next_x, y)); });
+}
+
+template <typename Pixel>
+void predict_luma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width, int height, int fx, int fy,
+                  int max) {
+  const auto predict = width == 16 ? predict_luma_columns<16, Pixel> : predict_luma_columns<8, Pixel>;
+  predict(dst, src, src_stride, height, fx, fy, max);
+}
+
+template <int W, typename Pixel>
+void predict_chroma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int dx, int dy) {
+  const int rows = height * W / 16;  // folded as luma
+  const auto sample = [=](int x, int y) { return widen(load<W>(src + y * stride + x, rows * stride)); };
+  for (int y = 0; y < rows; ++y) {
+    const Wide<Pixel> upper = sample(0, y) * ((8 - dx) * (8 - dy)) + sample(1, y) * (dx * (8 - dy));
+    const Wide<Pixel> lower = sample(0, y + 1) * ((8 - dx) * dy) + sample(1, y + 1) * (dx * dy);
+    store<W>(dst + 8 * y, 8 * rows, narrow((upper + lower + 32) >> 6));
+  }
+}
+
+template <typename Pixel>
+void predict_chroma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width, int height, int dx,
+                    int dy) {
+  const auto predict = width == 8 ? predict_chroma_columns<8, Pixel> : predict_chroma_columns<4, Pixel>;
+  predict(dst, src, src_stride, height, dx, dy);
+}
+
+// Sixteen columns of two planes of the half-sample area, in runs of W that lie `run_stride` apart. `area` and
+// `src` are their first whole sample in row 0 of the block.
+template <int W, typename Pixel>
+void fill_g_and_h(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride, int height, int max) {
+  Wide<Pixel> samples[kAreaMaxHeight + kAreaExtraRows];
+  for (int y = -3; y < height + 3; ++y) {
+    const Narrow<Pixel> g = load<W>(src + y * stride, run_stride);
+    store<W>(area + y * kAreaPitch, run_stride, g);
+    samples[y + 3] = widen(g);
+  }
+  for (int y = -1; y < height; ++y) {
+    const Wide<Pixel>* s = samples + y + 1;
+    store<W>(area + y * kAreaPitch + 2 * kAreaPlane, run_stride,
+             round_half_sample(six_tap(s[0], s[1], s[2], s[3], s[4], s[5]), max));
+  }
+}
+
+template <int W, typename Pixel>
+void fill_b_and_j(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride, int height, int max) {
+  Wide<Pixel> sums[kAreaMaxHeight + kAreaExtraRows];
+  for (int y = -3; y < height + 3; ++y) {
+    sums[y + 3] = half_sample_sums<W>(src + y * stride, run_stride, 1);
+    store<W>(area + y * kAreaPitch + kAreaPlane, run_stride, round_half_sample(sums[y + 3], max));
+  }
+  for (int y = -1; y < height; ++y) {
+    store<W>(area + y * kAreaPitch + 3 * kAreaPlane, run_stride, round_centre_sample(sums + y + 1, max));
+  }
+}
+
+// Columns -1 to width of g and h, and to width - 1 of b and j: overlapping runs that end exactly there.
+template <typename Pixel>
+void fill_half_sample_area(Pixel* area, const Pixel* src, ptrdiff_t src_stride, int width, int height,
+                           int max) {
+  Pixel* origin = area + kAreaOrigin;
+  if (width + 2 <= 16) {
+    fill_g_and_h<8>(origin - 1, src - 1, src_stride, width - 6, height, max);
+    fill_b_and_j<8>(origin - 1, src - 1, src_stride, width - 7, height, max);
+    return;
+  }
+  fill_g_and_h<16>(origin - 1, src - 1, src_stride, 0, height, max);
+  fill_g_and_h<16>(origin + width - 15, src + width - 15, src_stride, 0, height, max);
+  fill_b_and_j<16>(origin - 1, src - 1, src_stride, 0, height, max);
+  fill_b_and_j<16>(origin + width - 16, src + width - 16, src_stride, 0, height, max);
+}
+
+}  // namespace
+}  // namespace h264out::H264OUT_LEVEL

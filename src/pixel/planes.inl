@@ -1,0 +1,111 @@
+#pragma once
+
+// How much two planes differ.
+
+#include "pixel/metrics.inl"
+
+namespace h264out::H264OUT_LEVEL {
+namespace {
+
+// A row is measured as 16-column blocks that follow one another, so short that their sums fit into 32 bits.
+template <typename Pixel>
+uint64_t row_ssd(const Pixel* a, const Pixel* b, int width) {
+  constexpr int kRows = 128;
+  uint64_t sum = 0;
+  int x = 0;
+  for (int rows; (rows = (width - x) / 16) > 0; x += 16 * rows) {
+    if (rows > kRows) rows = kRows;
+    sum += Ssd::measure(Block<16, Pixel>{a + x, 16}, Block<16, Pixel>{b + x, 16}, rows);
+  }
+  for (; x < width; ++x) sum += (a[x] - b[x]) * (a[x] - b[x]);
+  return sum;
+}
+
+template <typename Pixel>
+uint64_t plane_ssd(const Pixel* a, const Pixel* b, ptrdiff_t stride_a, ptrdiff_t stride_b, int width,
+                   int height) {
+  uint64_t sum = 0;
+  for (int y = 0; y < height; ++y) sum += row_ssd(a + y * stride_a, b + y * stride_b, width);
+  return sum;
+}
+
+// Windows are measured in strips, so that the sums of their columns need no memory that depends on the width.
+constexpr int kStripWindows = 64;
+constexpr int kStripColumns = kStripWindows + 8;
+
+// Sums over eight rows or over whole windows, by column: of both planes' samples, their squares and products.
+struct SsimSums {
+  int32_t a[kStripColumns], b[kStripColumns], aa[kStripColumns], bb[kStripColumns], ab[kStripColumns];
+};
+
+template <int Sign, typename Pixel>
+void add_row(SsimSums& sums, const Pixel* a, const Pixel* b, int columns) {
+  for (int x = 0; x < columns; ++x) {
+    const int32_t sample_a = a[x], sample_b = b[x];
+    sums.a[x] += Sign * sample_a;
+    sums.b[x] += Sign * sample_b;
+    sums.aa[x] += Sign * sample_a * sample_a;
+    sums.bb[x] += Sign * sample_b * sample_b;
+    sums.ab[x] += Sign * sample_a * sample_b;
+  }
+}
+
+// Adds up eight columns from each window's first one on.
+inline void sum_windows(const int32_t (&columns)[kStripColumns], double (&windows)[kStripWindows]) {
+  int32_t pairs[kStripWindows + 6], fours[kStripWindows + 4];
+  for (int x = 0; x < kStripWindows + 6; ++x) pairs[x] = columns[x] + columns[x + 1];
+  for (int x = 0; x < kStripWindows + 4; ++x) fours[x] = pairs[x] + pairs[x + 2];
+  for (int x = 0; x < kStripWindows; ++x) windows[x] = fours[x] + fours[x + 4];
+}
+
+struct WeightedMean {
+  double sum = 0, weight = 0;
+};
+
+// All sums and products of sums are whole numbers that a double holds exactly.
+template <typename Pixel>
+void add_windows(WeightedMean& mean, const SsimSums& columns, int count) {
+  constexpr double kPeak = sizeof(Pixel) == 1 ? 255 : 1023;
+  constexpr double kC1 = 0.01 * kPeak * (0.01 * kPeak) * (64 * 64);
+  constexpr double kC2 = 0.03 * kPeak * (0.03 * kPeak) * (64 * 64);
+  double a[kStripWindows], b[kStripWindows], aa[kStripWindows], bb[kStripWindows], ab[kStripWindows];
+  sum_windows(columns.a, a);
+  sum_windows(columns.b, b);
+  sum_windows(columns.aa, aa);
+  sum_windows(columns.bb, bb);
+  sum_windows(columns.ab, ab);
+
+  double ssim[kStripWindows], weight[kStripWindows];
+  for (int x = 0; x < kStripWindows; ++x) {
+    const double product = a[x] * b[x], squares = a[x] * a[x] + b[x] * b[x];
+    ssim[x] = (2 * product + kC1) * (2 * (64 * ab[x] - product) + kC2) /
+              ((squares + kC1) * (64 * (aa[x] + bb[x]) - squares + kC2));
+    const double brightness = (a[x] + b[x]) / 128;
+    const double ramp = (brightness - 40) / 10;
+    weight[x] = sizeof(Pixel) > 1 || ramp > 1 ? 1 : ramp < 0 ? 0 : ramp;
+  }
+  for (int x = 0; x < count; ++x) {
+    mean.sum += ssim[x] * weight[x];
+    mean.weight += weight[x];
+  }
+}
+
+template <typename Pixel>
+double plane_ssim(const Pixel* a, const Pixel* b, ptrdiff_t stride_a, ptrdiff_t stride_b, int width,
+                  int height) {
+  WeightedMean mean;
+  for (int left = 0; left + 8 <= width; left += kStripWindows) {
+    const int windows = width - 7 - left < kStripWindows ? width - 7 - left : kStripWindows;
+    SsimSums sums = {};
+    for (int y = 0; y < height; ++y) {
+      add_row<1>(sums, a + y * stride_a + left, b + y * stride_b + left, windows + 7);
+      if (y < 7) continue;
+      add_windows<Pixel>(mean, sums, windows);
+      add_row<-1>(sums, a + (y - 7) * stride_a + left, b + (y - 7) * stride_b + left, windows + 7);
+    }
+  }
+  return mean.weight > 0 ? mean.sum / mean.weight : 1;
+}
+
+}  // namespace
+}  // namespace h264out::H264OUT_LEVEL

@@ -1,0 +1,141 @@
+#pragma once
+
+// The plain level's half of vec.h: one number after another.
+
+namespace h264out::plain {
+
+template <int W, typename Pixel>
+inline Narrow<Pixel> load(const Pixel* p, ptrdiff_t stride) {
+  Narrow<Pixel> result;
+  for (int i = 0; i < 16 / W; ++i) std::memcpy(result.r + i * W, p + i * stride, W * sizeof(Pixel));
+  return result;
+}
+
+template <int W, typename Pixel>
+inline void store(Pixel* p, ptrdiff_t stride, const Narrow<Pixel>& samples) {
+  for (int i = 0; i < 16 / W; ++i) std::memcpy(p + i * stride, samples.r + i * W, W * sizeof(Pixel));
+}
+
+template <typename T>
+inline Lanes<T> load(const T* p) {
+  Lanes<T> result;
+  std::memcpy(result.r, p, sizeof(result.r));
+  return result;
+}
+
+template <typename T>
+inline void store(T* p, const Lanes<T>& lanes) {
+  std::memcpy(p, lanes.r, sizeof(lanes.r));
+}
+
+// Gives every lane i the value f(i).
+template <typename Result, typename F>
+inline Result fill(F f) {
+  Result result;
+#pragma GCC unroll 16
+  for (int i = 0; i < 16; ++i) result.r[i] = f(i);
+  return result;
+}
+
+inline int clamp(int value, int low, int high) {
+  return value < low ? low : value > high ? high : value;
+}
+
+inline I16 widen(const U8& a) {
+  return fill<I16>([&](int i) { return a.r[i]; });
+}
+
+inline I32 widen(const I16& a) {
+  return fill<I32>([&](int i) { return a.r[i]; });
+}
+
+inline U8 narrow(const I16& a) {
+  return fill<U8>([&](int i) { return clamp(a.r[i], 0, 255); });
+}
+
+inline I16 narrow(const I32& a) {
+  return fill<I16>([&](int i) { return clamp(a.r[i], INT16_MIN, INT16_MAX); });
+}
+
+inline I16 truncate(const I32& a) {
+  return fill<I16>([&](int i) { return a.r[i]; });
+}
+
+template <typename Samples>
+inline Samples average(const Samples& a, const Samples& b) {
+  return fill<Samples>([&](int i) { return (a.r[i] + b.r[i] + 1) >> 1; });
+}
+
+inline I16 add_saturated(const I16& a, const I16& b) {
+  return narrow(widen(a) + widen(b));
+}
+
+inline I16 subtract_saturated(const I16& a, const I16& b) {
+  return narrow(widen(a) - widen(b));
+}
+
+inline I32 multiply_wide(const I16& a, const I16& b) {
+  return fill<I32>([&](int i) { return uint32_t{uint16_t(a.r[i])} * uint16_t(b.r[i]); });
+}
+
+inline uint32_t nonzero_lanes(const I16& a) {
+  uint32_t mask = 0;
+  for (int i = 0; i < 16; ++i) mask |= uint32_t{a.r[i] != 0} << i;
+  return mask;
+}
+
+template <int N, typename T>
+inline void transpose(Lanes<T> (&rows)[N]) {
+  for (int block = 0; block < 16; block += N) {
+    for (int y = 0; y < N; ++y) {
+      for (int x = 0; x < y; ++x) {
+        const T above = rows[x].r[block + y];
+        rows[x].r[block + y] = rows[y].r[block + x];
+        rows[y].r[block + x] = above;
+      }
+    }
+  }
+}
+
+template <typename T>
+inline void transpose4(Lanes<T> (&rows)[4]) {
+  transpose(rows);
+}
+
+template <typename T>
+inline void transpose8(Lanes<T> (&rows)[8]) {
+  transpose(rows);
+}
+
+class LaneSum {
+ public:
+  template <typename T>
+  void add(const Lanes<T>& a) {
+    add_each([&](int i) { return a.r[i]; });
+  }
+
+  void add_squares(const I16& a) {
+    add_each([&](int i) { return a.r[i] * a.r[i]; });
+  }
+
+  template <typename Samples>
+  void add_differences(const Samples& a, const Samples& b) {
+    add_each([&](int i) { return a.r[i] < b.r[i] ? b.r[i] - a.r[i] : a.r[i] - b.r[i]; });
+  }
+
+  uint32_t left() const { return left_; }
+  uint32_t right() const { return right_; }
+  uint32_t total() const { return left_ + right_; }
+
+ private:
+  template <typename F>
+  void add_each(F f) {
+    for (int i = 0; i < 8; ++i) left_ += f(i);
+    for (int i = 8; i < 16; ++i) right_ += f(i);
+  }
+
+  uint32_t left_ = 0;
+  uint32_t right_ = 0;
+};
+
+}  // namespace h264out::plain

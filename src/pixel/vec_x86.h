@@ -1,0 +1,327 @@
+#pragma once
+
+// The vector levels' half of vec.h. On the AVX2 level an I16 is one register, and a pair of registers of an
+// I32 holds lanes 0-3 and 8-11, then 4-7 and 12-15: what widening leaves, and narrowing takes back.
+
+namespace h264out::H264OUT_LEVEL {
+
+inline I16 join(__m128i lanes0to7, __m128i lanes8to15) {
+#ifdef __AVX2__
+  return {{Reg<int16_t>(_mm256_set_m128i(lanes8to15, lanes0to7))}};
+#else
+  return {{Reg<int16_t>(lanes0to7), Reg<int16_t>(lanes8to15)}};
+#endif
+}
+
+// The registers that hold lanes 0 to 7 and 8 to 15 of an I16, or of sums with its layout.
+template <typename R, int N>
+inline __m128i lower_half(const R (&registers)[N]) {
+#ifdef __AVX2__
+  return _mm256_castsi256_si128(Raw(registers[0]));
+#else
+  return Raw(registers[0]);
+#endif
+}
+
+template <typename R, int N>
+inline __m128i upper_half(const R (&registers)[N]) {
+#ifdef __AVX2__
+  return _mm256_extracti128_si256(Raw(registers[0]), 1);
+#else
+  return Raw(registers[1]);
+#endif
+}
+
+// ---- Memory
+
+// Whole registers, in the order of memory.
+template <typename T>
+inline Lanes<T> load_registers(const void* p) {
+  Lanes<T> result;
+  for (int i = 0; i < Lanes<T>::kRegs; ++i) {
+#ifdef __AVX2__
+    result.r[i] = Reg<T>(_mm256_loadu_si256(static_cast<const Raw*>(p) + i));
+#else
+    result.r[i] = Reg<T>(_mm_loadu_si128(static_cast<const Raw*>(p) + i));
+#endif
+  }
+  return result;
+}
+
+template <typename T>
+inline void store_registers(void* p, const Lanes<T>& lanes) {
+  for (int i = 0; i < Lanes<T>::kRegs; ++i) {
+#ifdef __AVX2__
+    _mm256_storeu_si256(static_cast<Raw*>(p) + i, Raw(lanes.r[i]));
+#else
+    _mm_storeu_si128(static_cast<Raw*>(p) + i, Raw(lanes.r[i]));
+#endif
+  }
+}
+
+// Sixteen bytes, as runs of `Bytes` bytes that lie `stride` bytes apart.
+template <int Bytes>
+inline __m128i load_runs(const void* p, ptrdiff_t stride) {
+  const char* bytes = static_cast<const char*>(p);
+  if constexpr (Bytes == 16) {
+    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes));
+  } else if constexpr (Bytes == 8) {
+    return _mm_unpacklo_epi64(_mm_loadu_si64(bytes), _mm_loadu_si64(bytes + stride));
+  } else {
+    int32_t runs[4];
+    for (int i = 0; i < 4; ++i) std::memcpy(&runs[i], bytes + i * stride, 4);
+    return _mm_setr_epi32(runs[0], runs[1], runs[2], runs[3]);
+  }
+}
+
+template <int Bytes>
+inline void store_runs(void* p, ptrdiff_t stride, __m128i value) {
+  char* bytes = static_cast<char*>(p);
+  for (int i = 0; i < 16 / Bytes; ++i) {
+    std::memcpy(bytes + i * stride, reinterpret_cast<const char*>(&value) + i * Bytes, Bytes);
+  }
+}
+
+template <int W>
+inline U8 load(const uint8_t* p, ptrdiff_t stride) {
+  return {load_runs<W>(p, stride)};
+}
+
+template <int W>
+inline I16 load(const uint16_t* p, ptrdiff_t stride) {
+  if constexpr (W == 16) {
+    return load_registers<int16_t>(p);
+  } else {
+    return join(load_runs<2 * W>(p, 2 * stride), load_runs<2 * W>(p + 8 / W * stride, 2 * stride));
+  }
+}
+
+template <int W>
+inline void store(uint8_t* p, ptrdiff_t stride, const U8& samples) {
+  store_runs<W>(p, stride, samples.r);
+}
+
+template <int W>
+inline void store(uint16_t* p, ptrdiff_t stride, const I16& samples) {
+  if constexpr (W == 16) {
+    store_registers(p, samples);
+  } else {
+    store_runs<2 * W>(p, 2 * stride, lower_half(samples.r));
+    store_runs<2 * W>(p + 8 / W * stride, 2 * stride, upper_half(samples.r));
+  }
+}
+
+inline I16 load(const int16_t* p) {
+  return load_registers<int16_t>(p);
+}
+
+inline void store(int16_t* p, const I16& lanes) {
+  store_registers(p, lanes);
+}
+
+// Turns the order of lanes in memory into the one in registers, and back.
+inline I32 reorder(const I32& a) {
+#ifdef __AVX2__
+  return {{Reg<int32_t>(_mm256_permute2x128_si256(Raw(a.r[0]), Raw(a.r[1]), 0x20)),
+           Reg<int32_t>(_mm256_permute2x128_si256(Raw(a.r[0]), Raw(a.r[1]), 0x31))}};
+#else
+  return a;
+#endif
+}
+
+inline I32 load(const int32_t* p) {
+  return reorder(load_registers<int32_t>(p));
+}
+
+inline void store(int32_t* p, const I32& lanes) {
+  store_registers(p, reorder(lanes));
+}
+
+// ---- Widths
+
+inline I16 widen(const U8& a) {
+#ifdef __AVX2__
+  return {{Reg<int16_t>(_mm256_cvtepu8_epi16(a.r))}};
+#else
+  return join(_mm_unpacklo_epi8(a.r, Raw{}), _mm_unpackhi_epi8(a.r, Raw{}));
+#endif
+}
+
+// Interleaves the 16-bit lanes of two registers into the 32-bit lanes of a pair.
+inline void interleave(Raw low, Raw high, Reg<int32_t>* pair) {
+  pair[0] = Reg<int32_t>(H264OUT_MM(unpacklo_epi16)(low, high));
+  pair[1] = Reg<int32_t>(H264OUT_MM(unpackhi_epi16)(low, high));
+}
+
+inline I32 widen(const I16& a) {
+  I32 result;
+  for (int i = 0; i < I16::kRegs; ++i) interleave(Raw(a.r[i]), Raw(a.r[i] >> 15), result.r + 2 * i);
+  return result;
+}
+
+inline I32 multiply_wide(const I16& a, const I16& b) {
+  I32 result;
+  for (int i = 0; i < I16::kRegs; ++i) {
+    const Raw high = H264OUT_MM(mulhi_epu16)(Raw(a.r[i]), Raw(b.r[i]));
+    interleave(H264OUT_MM(mullo_epi16)(Raw(a.r[i]), Raw(b.r[i])), high, result.r + 2 * i);
+  }
+  return result;
+}
+
+inline U8 narrow(const I16& a) {
+  return {_mm_packus_epi16(lower_half(a.r), upper_half(a.r))};
+}
+
+inline I16 narrow(const I32& a) {
+  I16 result;
+  for (int i = 0; i < I16::kRegs; ++i) {
+    result.r[i] = Reg<int16_t>(H264OUT_MM(packs_epi32)(Raw(a.r[2 * i]), Raw(a.r[2 * i + 1])));
+  }
+  return result;
+}
+
+inline I16 truncate(const I32& a) {
+  return narrow(a << 16 >> 16);
+}
+
+// ---- Arithmetic
+
+inline U8 average(const U8& a, const U8& b) {
+  return {_mm_avg_epu8(a.r, b.r)};
+}
+
+inline I16 average(const I16& a, const I16& b) {
+  return each(a, b, [](auto x, auto y) { return decltype(x)(H264OUT_MM(avg_epu16)(Raw(x), Raw(y))); });
+}
+
+inline I16 add_saturated(const I16& a, const I16& b) {
+  return each(a, b, [](auto x, auto y) { return decltype(x)(H264OUT_MM(adds_epi16)(Raw(x), Raw(y))); });
+}
+
+inline I16 subtract_saturated(const I16& a, const I16& b) {
+  return each(a, b, [](auto x, auto y) { return decltype(x)(H264OUT_MM(subs_epi16)(Raw(x), Raw(y))); });
+}
+
+inline uint32_t nonzero_lanes(const I16& a) {
+  const I16 zero = each(a, [](auto x) { return x == 0; });
+  return 0xffff & ~_mm_movemask_epi8(_mm_packs_epi16(lower_half(zero.r), upper_half(zero.r)));
+}
+
+// ---- Transposition
+
+// Interleaves the elements of the upper rows with those of the lower rows: the highest bit of an element's
+// row number becomes the lowest of its column number, and the highest of the column number that of the row.
+template <typename T, int N>
+inline void interleave_rows(Raw (&rows)[N]) {
+  Raw mixed[N];
+  for (int i = 0; i < N / 2; ++i) {
+    if constexpr (sizeof(T) == 2) {
+      mixed[2 * i] = H264OUT_MM(unpacklo_epi16)(rows[i], rows[i + N / 2]);
+      mixed[2 * i + 1] = H264OUT_MM(unpackhi_epi16)(rows[i], rows[i + N / 2]);
+    } else {
+      mixed[2 * i] = H264OUT_MM(unpacklo_epi32)(rows[i], rows[i + N / 2]);
+      mixed[2 * i + 1] = H264OUT_MM(unpackhi_epi32)(rows[i], rows[i + N / 2]);
+    }
+  }
+  for (int i = 0; i < N; ++i) rows[i] = mixed[i];
+}
+
+inline void transpose4(I16 (&rows)[4]) {
+  for (int i = 0; i < I16::kRegs; ++i) {
+    const Raw r[4] = {Raw(rows[0].r[i]), Raw(rows[1].r[i]), Raw(rows[2].r[i]), Raw(rows[3].r[i])};
+    const Raw left01 = H264OUT_MM(unpacklo_epi16)(r[0], r[1]);
+    const Raw left23 = H264OUT_MM(unpacklo_epi16)(r[2], r[3]);
+    const Raw right01 = H264OUT_MM(unpackhi_epi16)(r[0], r[1]);
+    const Raw right23 = H264OUT_MM(unpackhi_epi16)(r[2], r[3]);
+    const Raw left[2] = {H264OUT_MM(unpacklo_epi32)(left01, left23),
+                         H264OUT_MM(unpackhi_epi32)(left01, left23)};
+    const Raw right[2] = {H264OUT_MM(unpacklo_epi32)(right01, right23),
+                          H264OUT_MM(unpackhi_epi32)(right01, right23)};
+    for (int k = 0; k < 2; ++k) {
+      rows[2 * k].r[i] = Reg<int16_t>(H264OUT_MM(unpacklo_epi64)(left[k], right[k]));
+      rows[2 * k + 1].r[i] = Reg<int16_t>(H264OUT_MM(unpackhi_epi64)(left[k], right[k]));
+    }
+  }
+}
+
+inline void transpose8(I16 (&rows)[8]) {
+  for (int i = 0; i < I16::kRegs; ++i) {
+    Raw r[8];
+    for (int y = 0; y < 8; ++y) r[y] = Raw(rows[y].r[i]);
+    interleave_rows<int16_t>(r);
+    interleave_rows<int16_t>(r);
+    interleave_rows<int16_t>(r);
+    for (int y = 0; y < 8; ++y) rows[y].r[i] = Reg<int16_t>(r[y]);
+  }
+}
+
+// Transposes the 4x4 blocks in registers `from` of four rows into registers `to` of four other rows.
+inline void transpose_registers(const I32* rows, int from, I32* transposed, int to) {
+  Raw r[4];
+  for (int y = 0; y < 4; ++y) r[y] = Raw(rows[y].r[from]);
+  interleave_rows<int32_t>(r);
+  interleave_rows<int32_t>(r);
+  for (int y = 0; y < 4; ++y) transposed[y].r[to] = Reg<int32_t>(r[y]);
+}
+
+inline void transpose4(I32 (&rows)[4]) {
+  for (int i = 0; i < I32::kRegs; ++i) transpose_registers(rows, i, rows, i);
+}
+
+inline void transpose8(I32 (&rows)[8]) {
+  I32 transposed[8];
+  for (int i = 0; i < I32::kRegs;
+       ++i) {  // even registers hold the left columns of their block, odd the right
+    const int row = i % 2 * 4;
+    transpose_registers(rows, i, transposed + row, i - i % 2);
+    transpose_registers(rows + 4, i, transposed + row, i - i % 2 + 1);
+  }
+#pragma GCC unroll 8
+  for (int y = 0; y < 8; ++y) rows[y] = transposed[y];
+}
+
+// ---- Sums
+
+class LaneSum {
+ public:
+  void add(const I16& a) { add_products(a, splat<int16_t>(1)); }
+
+  void add(const I32& a) {
+    for (int i = 0; i < I32::kRegs; ++i) sums_[i / 2] += Sum(a.r[i]);
+  }
+
+  void add_squares(const I16& a) { add_products(a, a); }
+
+  void add_differences(const I16& a, const I16& b) { add(abs(a - b)); }
+
+  void add_differences(const U8& a, const U8& b) {
+    byte_sums_ = _mm_add_epi32(byte_sums_, _mm_sad_epu8(a.r, b.r));
+  }
+
+  uint32_t left() const { return total(lower_half(sums_)) + _mm_cvtsi128_si32(byte_sums_); }
+
+  uint32_t right() const {
+    return total(upper_half(sums_)) + _mm_cvtsi128_si32(_mm_unpackhi_epi64(byte_sums_, byte_sums_));
+  }
+
+  uint32_t total() const {
+    return total(_mm_add_epi32(byte_sums_, _mm_add_epi32(lower_half(sums_), upper_half(sums_))));
+  }
+
+ private:
+  using Sum = Wrapping<int32_t>;
+
+  void add_products(const I16& a, const I16& b) {
+    for (int i = 0; i < I16::kRegs; ++i) sums_[i] += Sum(H264OUT_MM(madd_epi16)(Raw(a.r[i]), Raw(b.r[i])));
+  }
+
+  static uint32_t total(__m128i a) {
+    const __m128i pairs = _mm_add_epi32(a, _mm_unpackhi_epi64(a, a));
+    return _mm_cvtsi128_si32(_mm_add_epi32(pairs, _mm_shuffle_epi32(pairs, 1)));
+  }
+
+  Sum sums_[I16::kRegs] = {};
+  __m128i byte_sums_ = {};  // of lanes 0 to 7 and 8 to 15, in the two halves
+};
+
+}  // namespace h264out::H264OUT_LEVEL

@@ -1,0 +1,27 @@
+#include "residual/code_block.inl"
+#include "residual/intra.inl"
+
+namespace h264out::H264OUT_LEVEL {
+
+template <typename Pixel>
+extern constexpr ResidualKernels<Pixel> kResidualKernels = {
+    .code_i16x16 = code_i16x16<Pixel>,
+    .code_inter_t4 = code_inter<4, Pixel>,
+    .code_inter_t8 = code_inter<8, Pixel>,
+    .code_4x4 = code_intra<4, Pixel>,
+    .code_8x8 = code_intra<8, Pixel>,
+    .code_chroma = {code_chroma<1, Pixel>, code_chroma<2, Pixel>, code_chroma<3, Pixel>},
+    .predict_4x4 = predict_block<4, Pixel>,
+    .predict_8x8 = predict_block<8, Pixel>,
+    .predict_16x16 = predict_16x16<Pixel>,
+    .predict_chroma = {predict_chroma<8, 8, Pixel>, predict_chroma<8, 16, Pixel>,
+                       predict_chroma<16, 16, Pixel>},
+    .filter_8x8_edge = filter_8x8_edge<Pixel>,
+    .try_4x4 = try_modes<4, Pixel>,
+    .try_8x8 = try_modes<8, Pixel>,
+};
+
+template const ResidualKernels<uint8_t> kResidualKernels<uint8_t>;
+template const ResidualKernels<uint16_t> kResidualKernels<uint16_t>;
+
+}  // namespace h264out::H264OUT_LEVEL

@@ -1,0 +1,140 @@
+#include "runtime/thread_pool.h"
+
+#include <algorithm>
+#include <cfenv>
+#include <csignal>
+#include <utility>
+
+namespace h264out {
+namespace {
+
+// A new thread inherits the signal mask of its maker. The host's signals must not be delivered to ours; faults of the
+// code itself must, so that a crash handler of the host sees them.
+class SignalsBlocked {
+ public:
+  SignalsBlocked() {
+    sigset_t signals;
+    sigfillset(&signals);
+    for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP}) sigdelset(&signals, fault);
+    pthread_sigmask(SIG_BLOCK, &signals, &before_);
+  }
+  ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+
+ private:
+  sigset_t before_;
+};
+
+}  // namespace
+
+// Reports the end of a task, however it ends.
+class SharedThreadPool::End {
+ public:
+  End(SharedThreadPool& pool, ForkJoin& group) : pool_(pool), group_(group) {}
+  ~End() {
+    // The bell too is rung under the mutex: whoever sees the group ended may destroy both.
+    const std::lock_guard lock(pool_.mutex_);
+    if (failure && !group_.failure_) group_.failure_ = std::move(failure);
+    if (--group_.running_ > 0) return;
+    group_.ended_.notify_all();
+    if (group_.bell_ != nullptr) group_.bell_->ring();
+  }
+
+  std::exception_ptr failure;
+
+ private:
+  SharedThreadPool& pool_;
+  ForkJoin& group_;
+};
+
+SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memory) : SharedThreadPool(memory) {
+  const SignalsBlocked blocked;
+  threads_.reserve(workers);
+  for (int i = 0; i < workers; ++i) threads_.emplace_back([this] { work(); });
+}
+
+SharedThreadPool::~SharedThreadPool() {
+  {
+    const std::lock_guard lock(mutex_);
+    stopping_ = true;
+  }
+  queued_.notify_all();
+  for (std::thread& thread : threads_) thread.join();
+}
+
+void SharedThreadPool::work() {
+  std::fesetenv(FE_DFL_ENV);  // inherited as well
+  const void* last_key = nullptr;
+  std::unique_lock lock(mutex_);
+  for (;;) {
+    queued_.wait(lock, [this] { return stopping_ || !queue_.empty(); });
+    if (queue_.empty()) return;
+    auto next = queue_.begin();
+    if (last_key != nullptr) {
+      const auto same = std::ranges::find(queue_, last_key, &Task::key);
+      if (same != queue_.end()) next = same;
+    }
+    Task task = take(next);
+    last_key = task.key;
+    lock.unlock();
+    run(std::move(task));
+    lock.lock();
+  }
+}
+
+SharedThreadPool::Task SharedThreadPool::take(std::pmr::deque<Task>::iterator position) {
+  Task task = std::move(*position);
+  queue_.erase(position);
+  return task;
+}
+
+void SharedThreadPool::run(Task task) {
+  End end(*this, *task.group);
+  const std::function<void()> work = std::move(task.work);  // what it holds is gone when the end is reported
+  try {
+    work();
+  } catch (...) {
+    end.failure = std::current_exception();
+  }
+}
+
+ForkJoin::~ForkJoin() { wait(); }
+
+void ForkJoin::fork(std::function<void()> work, const void* key) {
+  SharedThreadPool::Task task{std::move(work), this, key};
+  const bool queue = pool_.worker_count() > 0;
+  {
+    const std::lock_guard lock(pool_.mutex_);
+    if (queue) pool_.queue_.push_back(std::move(task));
+    ++running_;
+  }
+  if (queue) {
+    pool_.queued_.notify_one();
+  } else {
+    pool_.run(std::move(task));
+  }
+}
+
+bool ForkJoin::ended() const {
+  const std::lock_guard lock(pool_.mutex_);
+  return running_ == 0;
+}
+
+void ForkJoin::join() {
+  wait();
+  if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
+}
+
+void ForkJoin::wait() {
+  std::unique_lock lock(pool_.mutex_);
+  for (;;) {
+    const auto own = std::ranges::find(pool_.queue_, this, &SharedThreadPool::Task::group);
+    if (own == pool_.queue_.end()) break;
+    SharedThreadPool::Task task = pool_.take(own);
+    lock.unlock();
+    pool_.run(std::move(task));
+    lock.lock();
+  }
+  ended_.wait(lock, [this] { return running_ == 0; });
+}
+
+}  // namespace h264out

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <exception>
+#include <functional>
+#include <memory_resource>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "runtime/sync.h"
+
+namespace h264out {
+
+class ForkJoin;
+
+// The only maker of threads. Work reaches it through ForkJoin groups, from any thread. The queue has no
+// limit: a task that did not fit would have to run where it was forked, and could wait there for one that is
+// queued behind it.
+//
+// Workers start with the default floating-point mode, whatever the host's thread has set, and leave the
+// host's signals to the host.
+class SharedThreadPool {
+ public:
+  // Without workers every task runs on the thread that forks it, before fork() returns. Throws
+  // std::bad_alloc, or std::system_error when a thread cannot be started.
+  SharedThreadPool(int workers, std::pmr::memory_resource* memory);
+  ~SharedThreadPool();  // after the last group
+  SharedThreadPool(const SharedThreadPool&) = delete;
+  SharedThreadPool& operator=(const SharedThreadPool&) = delete;
+
+  int worker_count() const { return static_cast<int>(threads_.size()); }
+
+ private:
+  friend class ForkJoin;
+
+  struct Task {
+    std::function<void()> work;
+    ForkJoin* group;
+    const void* key;
+  };
+  class End;
+
+  explicit SharedThreadPool(std::pmr::memory_resource* memory) : queue_(memory), threads_(memory) {}
+  void start_worker();
+  void work();
+  Task take(std::pmr::deque<Task>::iterator position);
+  void run(Task task);
+
+  std::mutex mutex_;  // also guards the members of every group
+  std::condition_variable queued_;
+  std::pmr::deque<Task> queue_;
+  bool stopping_ = false;
+  std::pmr::vector<std::thread> threads_;
+};
+
+// Tasks that one thread forks and then waits for together. The group ends all of its tasks before it dies, so what
+// they use must be declared before it.
+class ForkJoin {
+ public:
+  // `bell` is rung whenever the last task has ended, and outlives the group.
+  explicit ForkJoin(SharedThreadPool& pool, Bell* bell = nullptr) : pool_(pool), bell_(bell) {}
+  ~ForkJoin();
+  ForkJoin(const ForkJoin&) = delete;
+  ForkJoin& operator=(const ForkJoin&) = delete;
+
+  // A worker prefers tasks with the key of its last one: the address of the data that they share, or null. A task
+  // that captures no more than two pointers needs no memory of its own. Throws std::bad_alloc; then the task has not
+  // been taken.
+  void fork(std::function<void()> work, const void* key = nullptr);
+
+  // True when no task is queued or running: join() will not block.
+  bool ended() const;
+
+  // Returns when every task has ended, and throws the first exception that left one of them. Until then the calling
+  // thread, whether it is the pool's or not, runs queued tasks of this group and no others.
+  void join();
+
+ private:
+  friend class SharedThreadPool;
+  void wait();
+
+  SharedThreadPool& pool_;
+  Bell* const bell_;
+  std::condition_variable ended_;
+  int running_ = 0;  // queued ones included
+  std::exception_ptr failure_;
+};
+
+}  // namespace h264out

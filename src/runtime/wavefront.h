@@ -1,0 +1,68 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory_resource>
+#include <mutex>
+
+#include "runtime/thread_pool.h"
+
+namespace h264out {
+
+// Cells in raster order: the macroblocks of a slice or of a picture, or the macroblock pairs in an MBAFF
+// frame. The first row may start and the last row end at any column.
+struct WavefrontArea {
+  int32_t columns = 0;  // of the picture
+  int32_t first_column = 0;
+  int32_t cells = 0;
+};
+
+// One row, on the thread that codes it.
+class WavefrontRow {
+ public:
+  int32_t index() const { return index_; }  // 0 is the first row of the area
+  int32_t first_column() const { return first_column_; }
+  int32_t end_column() const { return end_column_; }
+  int32_t first_cell() const { return first_cell_; }  // cells of the area before this row
+
+  // Before a column is coded: waits until its upper and upper right neighbours are finished. Leaves by an
+  // exception when another row has failed; let it pass.
+  void wait_for_above(int32_t column);
+  // After a column is coded. Columns are coded from left to right, and all of them.
+  void publish(int32_t column);
+
+ private:
+  friend class Wavefront;
+
+  int32_t sleep_until(int32_t finished);
+
+  int32_t index_ = 0, first_column_ = 0, end_column_ = 0, first_cell_ = 0;
+  int32_t clear_columns_ = 0;  // known to have finished upper neighbours
+  WavefrontRow* above_ = nullptr;
+  const std::atomic<bool>* abandoned_ = nullptr;
+
+  // Columns before this one are finished, or are no part of the area.
+  alignas(64) std::atomic<int32_t> finished_ = 0;
+  std::atomic<int32_t> awaited_ = INT32_MAX;  // the row below sleeps until so many are finished
+  std::mutex mutex_;
+  std::condition_variable reached_;
+};
+
+// Codes every row of the area with `code_row`, which loops over the columns:
+//
+//   for (int32_t column = row.first_column(); column < row.end_column(); ++column) {
+//     row.wait_for_above(column);
+//     ...
+//     row.publish(column);
+//   }
+//
+// Rows start in order, on the calling thread and on workers of the pool, and each follows the row above at a
+// distance of two columns. So a row that waits can rely on the row above: it runs or is done. For the same
+// reason `code_row` must not wait for anything else that another row has to do. Returns when all rows are
+// done; throws the first exception that left a row, after every row has stopped.
+void run_wavefront(SharedThreadPool& pool, const WavefrontArea& area,
+                   const std::function<void(WavefrontRow&)>& code_row, std::pmr::memory_resource* memory);
+
+}  // namespace h264out

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <h264out/encoder_settings.h>
+
+#include <cstdint>
+
+#include "settings/fields.h"
+#include "settings/report.h"
+
+// The rules of H.264 and of this encoder for a host's settings, in the order in which they are checked.
+// Later checks rely on what earlier ones have repaired.
+namespace h264out {
+
+enum class Verdict { kValid, kAdjusted, kInvalid };  // the worse of two is the larger
+
+// All of them. With `lenient` a level that is too low is reported, but doesn't make the settings invalid.
+Verdict check_settings(EncoderSettings& s, const HostCallbacks& host, bool adjust, bool lenient);
+
+// What a field may hold; fields.def explains the kinds.
+enum RangeKind { kRange, kNonZero, kZeroToo, kPositive, kFlag };
+struct Range {
+  RangeKind kind;
+  int32_t minimum;
+  int32_t maximum;
+  int32_t repair;
+};
+
+// Checks one value. `rule` says whose rule it is: "General" or a profile.
+void check_range(Report& report, const char* rule, const char* key, int32_t number, int32_t& value,
+                 const Range& range);
+
+template <class T, class Value>
+void check_range(Report& report, const char* rule, const FieldOf<T>& field, Value& value,
+                 const Range& range) {
+  int32_t number = static_cast<int32_t>(value);  // a high bit of a bit set is out of range as a sign
+  check_range(report, rule, field.key, field.number, number, range);
+  value = static_cast<Value>(number);
+}
+
+void check_ranges(EncoderSettings& s, Report& report);
+void check_profile(EncoderSettings& s, Report& report);
+void check_cross_logic(EncoderSettings& s, Report& report);
+void check_hrd(EncoderSettings& s, Report& report);
+void check_fixed_level(EncoderSettings& s, Report& report);
+
+// Finds the level that the settings need, and takes it if the host left the choice or wants repairs.
+void check_needed_level(EncoderSettings& s, Report& report);
+
+// Brings a frame size within the highest level, in proportion.
+Verdict check_resolution(int32_t& width, int32_t& height, const Report& report);
+
+// The name by which messages call a profile.
+const char* settings_profile_name(int32_t profile_id);
+
+// What the HRD parameters can express of a bit rate or buffer size: see hrd_scale.h for `shift`. A scale of
+// 0 asks to choose one, and becomes the chosen one.
+int32_t scale_for_stream(int32_t value, int32_t shift, int32_t& scale);
+
+}  // namespace h264out

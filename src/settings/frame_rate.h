@@ -1,0 +1,23 @@
+#pragma once
+
+#include <h264out/encoder_settings.h>
+
+#include <cstdint>
+
+namespace h264out {
+
+// Frame rates are compared and tabled as frames per second times 100, rounded: 2997.
+
+inline constexpr int32_t kMaxTimeScale = 27'000'000;
+
+// -1 for what is not a frame rate that the timing fields could express.
+int64_t rate_times_100(double frame_rate);
+
+// The rate of time_scale and num_units_in_tick, 0 if they have none.
+int64_t timing_times_100(const EncoderSettings& settings);
+
+// Writes the frame rate and what goes with it: timing, video_format and timestamp_flag. The rate is at
+// least 100. Timing that has the rate already is kept.
+void set_frame_rate(EncoderSettings& settings, int64_t rate);
+
+}  // namespace h264out

@@ -1,0 +1,95 @@
+#include "settings/host_settings.h"
+
+#include "settings/convert.h"
+#include "settings/frame_rate.h"
+#include "settings/performance.h"
+#include "settings/preset.h"
+#include "settings/video_types.h"
+
+namespace h264out {
+namespace {
+
+constexpr int32_t kUsualPerformance = 9;
+
+// Checks print only where the host has printers, errors of a call always.
+HostCallbacks check_printers(HostGetRc get_rc) {
+  return HostCallbacks(get_rc, HostCallbacks::MissingPrinters::kAreSilent);
+}
+
+SettingsResult result_of(Verdict verdict) {
+  switch (verdict) {
+    case Verdict::kValid:
+      return SettingsResult::kValid;
+    case Verdict::kAdjusted:
+      return SettingsResult::kAdjusted;
+    default:
+      return SettingsResult::kInvalid;
+  }
+}
+
+const Preset& preset_or_baseline(int32_t video_type) {
+  const Preset* preset = find_preset(video_type);
+  return preset ? *preset : *find_preset(H264OUT_TYPE_BASELINE);
+}
+
+// Whether an encoder takes the settings as they are.
+bool accepted(const Preset& preset, EncoderSettings settings) {
+  return check_with_preset(preset, settings, check_printers(nullptr), false, false) != Verdict::kInvalid;
+}
+
+}  // namespace
+
+SettingsResult default_settings(int32_t video_type, int32_t width, int32_t height, double frame_rate,
+                                int32_t structure, HostGetRc get_rc, EncoderSettings* settings,
+                                const char** name) {
+  if (!settings) {
+    HostCallbacks(get_rc).err_printf("Invalid pointer to encoder parameter structure.");
+    return SettingsResult::kInvalid;
+  }
+  const HostCallbacks host = check_printers(get_rc);
+  video_type = settings_video_type_from_code(video_type);
+  const Preset& preset = preset_or_baseline(video_type);
+  if (preset.video_type != video_type) {
+    host.inf_printf("Chosen preset either unknown or not available in this encoder version. %s is set.",
+                    settings_video_type_name(preset.video_type));
+  }
+  const Verdict verdict =
+      apply_preset(preset, {width, height, structure, rate_times_100(frame_rate)}, *settings, host);
+  if (verdict == Verdict::kInvalid) return SettingsResult::kInvalid;
+  apply_performance_level(*settings, kUsualPerformance);
+  check_with_preset(preset, *settings, host, true, true);
+  if (name) *name = settings_video_type_name(preset.video_type);
+  return result_of(verdict);
+}
+
+SettingsResult check_host_settings(HostGetRc get_rc, EncoderSettings* settings, int32_t options) {
+  if (!settings) {
+    HostCallbacks(get_rc).err_printf("No settings were given.");
+    return SettingsResult::kInvalid;
+  }
+  const HostCallbacks host = check_printers(get_rc);
+  const int32_t video_type = settings_video_type_from_code(settings->video_type);
+  const Preset* preset = find_preset(video_type);
+  if (!preset) {
+    host.inf_printf("Chosen preset either unknown or not available in this encoder version.");
+    HostCallbacks(get_rc).err_printf("Failed to create validator instance.");
+    return SettingsResult::kInvalid;
+  }
+  settings->video_type = video_type;
+  settings_normalize_frame_rate(*settings);
+  const bool adjust = (options & kAdjustSettings) != 0;
+  const Verdict verdict =
+      check_with_preset(*preset, *settings, host, adjust, (options & kTolerateLevel) != 0);
+  // A repair can break another rule, where the level has no room for what the type requires.
+  if (adjust && !accepted(*preset, *settings)) return SettingsResult::kInvalid;
+  return result_of(verdict);
+}
+
+void set_performance(EncoderSettings* settings, int32_t level) {
+  if (!settings) return;
+  settings->video_type = settings_video_type_from_code(settings->video_type);
+  apply_performance_level(*settings, level);
+  check_with_preset(preset_or_baseline(settings->video_type), *settings, check_printers(nullptr), true, true);
+}
+
+}  // namespace h264out

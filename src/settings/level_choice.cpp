@@ -1,0 +1,119 @@
+#include "settings/level_choice.h"
+
+#include <algorithm>
+
+#include "settings/levels.h"
+
+namespace h264out {
+namespace {
+
+constexpr int32_t kMaxReferences = 16;
+constexpr int32_t kLowestInterlacedLevel = 21;
+constexpr int32_t kLowestProgressiveOnlyLevel = 42;
+
+// Of the frame as it is coded.
+int32_t frame_size_mbs(const InternalSettings& settings, const FrameInfo& frame) {
+  return level_frame_size_mbs(frame.Width, frame.Height, settings.InterlaceMode == 0);
+}
+
+int64_t mbs_per_second(const InternalSettings& settings, int32_t frame_size) {
+  return int64_t{frame_size} * settings.TimeScale / settings.NumUnitsInTick;
+}
+
+int64_t level_factor(const InternalSettings& settings) {
+  return level_cpb_br_factor(settings.UseVclHRD != 0, level_profile_index(settings.Profile));
+}
+
+int32_t needed_bitrate(const InternalSettings& settings) {
+  if (settings.RCMode == kConstantQp) return 0;
+  return settings.uses_hrd() ? std::max(settings.AvgBitrate, settings.HssRate) : settings.AvgBitrate;
+}
+
+// False: the level has no frame rate for this frame size.
+bool lower_frame_rate(SettingChanges& change, InternalSettings& settings, int32_t frame_size,
+                      int32_t max_mbps) {
+  if (mbs_per_second(settings, frame_size) <= max_mbps) return true;
+  const int64_t units = (int64_t{frame_size} * settings.TimeScale + max_mbps - 1) / max_mbps;
+  if (units > INT32_MAX) return false;
+  change.set(settings.NumUnitsInTick, static_cast<int32_t>(units));
+  return true;
+}
+
+bool cut_to_level(SettingChanges& change, InternalSettings& settings, const FrameInfo& frame) {
+  const LevelLimitsRow& level = level_rows()[level_row_index(settings.Level)];
+  const int32_t frame_size = frame_size_mbs(settings, frame);
+  if (level.MaxFS < frame_size || !lower_frame_rate(change, settings, frame_size, level.MaxMBPS))
+    return false;
+
+  const int32_t references = std::clamp(settings.NumRefFrames + settings.PyramidCoding, 0, kMaxReferences);
+  if (level.MaxDpbMbs < int64_t{references} * frame_size) {
+    change.set(settings.NumRefFrames, level.MaxDpbMbs / frame_size);
+    const int32_t needed = (settings.BFramesCount > 0 ? 1 : 0) + (settings.MaxIntraPeriod != 1 ? 1 : 0);
+    if (settings.NumRefFrames < needed) return false;
+  }
+  if (settings.RCMode != kConstantQp) {
+    const int64_t factor = level_factor(settings);
+    change.clamp(settings.AvgBitrate, 0, level.MaxBR * factor);
+    change.clamp(settings.HssRate, 0, level.MaxBR * factor);
+    change.clamp(settings.CpbSize, 0, level.MaxCPB * factor);
+  }
+  change.clamp(settings.SearchRange, 0, level.MaxVmvR);
+  if (settings.Level < kLowestInterlacedLevel) change.set(settings.InterlaceMode, 0);
+  return true;
+}
+
+}  // namespace
+
+void apply_profile_limits(SettingChanges& change, InternalSettings& settings) {
+  const int32_t profile = settings.Profile;
+  if (profile == 66) {
+    change.set(settings.BFramesCount, 0);
+    change.set(settings.InterlaceMode, 0);
+    change.set(settings.WeightedPred, 0);
+    change.set(settings.WeightedBiPred, 0);
+  }
+  if (profile == 66 || profile == 88) change.set(settings.EntropyMode, 0);
+  const int32_t max_depth = profile <= 100 ? 8 : 10;
+  change.clamp(settings.BitDepthLuma, 8, max_depth);
+  change.clamp(settings.BitDepthChroma, 8, max_depth);
+  if (profile < 122) change.clamp(settings.ChromaFormat, 0, 1);
+  if (profile != 144) change.set(settings.LosslessCompression, 0);
+}
+
+int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& frame) {
+  const int32_t frame_size = frame_size_mbs(settings, frame);
+  const int64_t mbps = mbs_per_second(settings, frame_size);
+  const int64_t dpb = int64_t{std::clamp(settings.NumRefFrames, 0, kMaxReferences)} * frame_size;
+  const int64_t cpb = settings.uses_hrd() ? settings.CpbSize : 0;
+  const int64_t bitrate = needed_bitrate(settings);
+  const int64_t factor = level_factor(settings);
+  for (const LevelLimitsRow& level : level_rows()) {
+    if (level.MaxFS >= frame_size && level.MaxMBPS >= mbps && level.MaxDpbMbs >= dpb &&
+        level.MaxCPB * factor >= cpb && level.MaxBR * factor >= bitrate &&
+        level.MaxVmvR >= settings.SearchRange) {
+      return settings.InterlaceMode != 0 ? std::max(level.level_idc, kLowestInterlacedLevel)
+                                         : level.level_idc;
+    }
+  }
+  return level_rows().back().level_idc;
+}
+
+int32_t level_reference_capacity(const InternalSettings& settings, const FrameInfo& frame) {
+  const bool limited = settings.Level != kAutoLevel && settings.Level != level_rows().back().level_idc;
+  if (!limited) return kMaxReferences;
+  return std::min(level_max_dpb_mbs(settings.Level) / frame_size_mbs(settings, frame), kMaxReferences);
+}
+
+bool apply_level_limits(SettingChanges& change, InternalSettings& settings, const FrameInfo& frame) {
+  const int32_t needed = level_select_auto(settings, frame);
+  const bool automatic = settings.Level == kAutoLevel;
+  if (!automatic && level_order(settings.Level) < level_order(needed) &&
+      !cut_to_level(change, settings, frame)) {
+    return false;
+  }
+  const int32_t level = automatic ? needed : settings.Level;
+  if (settings.Profile != 66 && level >= kLowestProgressiveOnlyLevel) change.set(settings.InterlaceMode, 0);
+  return true;
+}
+
+}  // namespace h264out

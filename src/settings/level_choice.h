@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+#include "settings/internal_settings.h"
+#include "settings/setting_changes.h"
+
+// What the profile and the level allow, for settings that are in range otherwise.
+namespace h264out {
+
+// Switches off what the profile does not know.
+void apply_profile_limits(SettingChanges& change, InternalSettings& settings);
+
+// The lowest level whose limits hold the settings; the highest one if none does.
+int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& frame);
+
+// Reference frames that the chosen level can hold, at most 16.
+int32_t level_reference_capacity(const InternalSettings& settings, const FrameInfo& frame);
+
+// Cuts the settings down to the chosen level. False: it cannot hold them.
+bool apply_level_limits(SettingChanges& change, InternalSettings& settings, const FrameInfo& frame);
+
+}  // namespace h264out

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+// Limits of ITU-T H.264, Tables. A level is named by its level_idc, level 1b by 16.
+namespace h264out {
+
+struct LevelLimitsRow {
+  int32_t level_idc;
+  int32_t MaxMBPS;
+  int32_t MaxFS;
+  int32_t MaxDpbMbs;
+  int32_t MaxBR;  // in units of the profile's factor, as MaxCPB
+  int32_t MaxCPB;
+  int32_t MaxVmvR;  // upper end of the vertical vector range, whole samples
+  int32_t MinCR;
+  int32_t MaxMvsPer2Mb;
+};
+
+// Answer of the searches below where no level is high enough.
+inline constexpr int32_t kNoLevel = 100;
+
+std::span<const LevelLimitsRow> level_rows();  // from the lowest level to the highest
+
+// Positions in the tables, -1 for what is not in them. That of a profile is also the host's profile_id.
+int32_t level_row_index(int32_t level_idc);
+int32_t level_profile_index(int32_t profile_idc);
+
+// The profile_idc at a position; Main for one that is not in the table.
+int32_t level_profile_idc(int32_t profile_index);
+
+// Grows with the level, which level_idc does not: level 1b stands between 1 and 1.1. kNoLevel is above all.
+constexpr int32_t level_order(int32_t level_idc) {
+  return level_idc == 16 ? 21 : 2 * level_idc;
+}
+
+// cpbBrVclFactor or cpbBrNalFactor of a profile, in the same way.
+int32_t level_cpb_br_factor(bool vcl, int32_t profile_index);
+
+// Sizes in macroblocks. Without `frame_only` each field has whole macroblock rows.
+int32_t level_frame_width_mbs(int32_t width);
+int32_t level_frame_height_mbs(int32_t height, bool frame_only);
+int32_t level_frame_size_mbs(int32_t width, int32_t height, bool frame_only);
+
+// Limits of a level; those of the highest one for a number that is not a level.
+int32_t level_max_mbps(int32_t level_idc);
+int32_t level_max_fs(int32_t level_idc);
+int32_t level_max_dpb_mbs(int32_t level_idc);
+int32_t level_max_vmv_range(int32_t level_idc);
+int32_t level_max_bitrate(bool vcl, int32_t profile_index, int32_t level_idc);  // bits per second
+int32_t level_max_cpb(bool vcl, int32_t profile_index, int32_t level_idc);      // bits
+
+// The lowest level that allows a value, or kNoLevel.
+int32_t level_min_for_mbps(int64_t mbps);
+int32_t level_min_for_fs(int64_t mbs);
+int32_t level_min_for_dpb_mbs(int64_t mbs);
+int32_t level_min_for_vmv_range(int64_t range);
+int32_t level_min_for_bitrate(bool vcl, int32_t profile_index, int64_t bitrate);
+int32_t level_min_for_cpb(bool vcl, int32_t profile_index, int64_t bits);
+
+}  // namespace h264out

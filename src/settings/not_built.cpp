@@ -1,0 +1,46 @@
+#include "settings/not_built.h"
+
+#include <initializer_list>
+
+namespace h264out {
+namespace {
+
+struct MissingTool {
+  const char* warning;
+  bool (*wanted)(const InternalSettings&);
+  void (*switch_off)(InternalSettings&);
+};
+
+// Remove a row when its tool works.
+constexpr std::initializer_list<MissingTool> kMissingTools = {
+    {"The buffer model (HRD) is not available yet and was switched off.",
+     [](const InternalSettings& s) { return s.uses_hrd(); },
+     [](InternalSettings& s) {
+       s.UseNalHRD = s.UseVclHRD = 0;
+       s.SeiMask &= ~kSeiBufferingPeriod;
+     }},
+    {"Weighted prediction is not available yet and was switched off.",
+     [](const InternalSettings& s) { return s.WeightedPred != 0 || s.WeightedBiPred != 0; },
+     [](InternalSettings& s) { s.WeightedPred = s.WeightedBiPred = 0; }},
+    {"The loop filter is not available yet and was switched off.",
+     [](const InternalSettings& s) { return s.DeblockMode != 1; },
+     [](InternalSettings& s) { s.DeblockMode = 1; }},
+    {"Settings information in the stream is not available yet and was switched off.",
+     [](const InternalSettings& s) { return s.WriteSettingsInfo != 0; },
+     [](InternalSettings& s) {
+       s.WriteSettingsInfo = 0;
+       s.SeiMask &= ~kSeiSettingsInfo;
+     }},
+};
+
+}  // namespace
+
+void switch_off_missing_tools(InternalSettings& settings, const SettingsWarning& warn) {
+  for (const MissingTool& tool : kMissingTools) {
+    if (!tool.wanted(settings)) continue;
+    tool.switch_off(settings);
+    if (warn) warn(tool.warning);
+  }
+}
+
+}  // namespace h264out

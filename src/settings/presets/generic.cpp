@@ -1,0 +1,308 @@
+#include "settings/levels.h"
+#include "settings/presets/presets.h"
+#include "settings/presets/rules.h"
+#include "settings/video_types.h"
+
+// Profiles as such, and applications that need little more: any picture format goes, at the level that it
+// needs, and only the rules for all settings hold.
+namespace h264out {
+namespace {
+
+const char* structure_name(int32_t structure) {
+  switch (structure) {
+    case H264OUT_INTERLACED:
+      return "interlaced";
+    case H264OUT_MBAFF:
+      return "mbaff";
+    default:
+      return "progressive";
+  }
+}
+
+// The usual structure, unless the level that the size needs has no fields.
+int32_t usual_structure(const PresetRun& run, const PictureFormat& picture) {
+  const int32_t level = level_min_for_fs(int64_t{picture.width} * picture.height / 256);
+  const int32_t usual = run.preset.usual.structure;
+  return usual == H264OUT_INTERLACED && (level < 21 || level > 41) ? H264OUT_PROGRESSIVE : usual;
+}
+
+Verdict check_any_picture(PresetRun& run, PictureFormat& picture) {
+  if (!complete_rate(run, picture, run.preset.usual.rate)) return Verdict::kInvalid;
+  Verdict verdict = Verdict::kValid;
+  if (!complete_size(run, picture)) verdict = check_resolution(picture.width, picture.height, run.report);
+
+  const int32_t wanted = picture.structure;
+  if (wanted >= H264OUT_PROGRESSIVE && wanted <= H264OUT_MBAFF) return verdict;
+  picture.structure = usual_structure(run, picture);
+  const char* name = structure_name(picture.structure);
+  if (wanted == -1) {
+    run.report.informed("Picture structure was set to %s.", name);
+    return verdict;
+  }
+  run.report.failed(
+      "Primary check restriction E%d(incorrect picture structure %d): picture mode can be progressive, "
+      "interlaced or mbaff. Adjusted to %s.",
+      1, wanted, name);
+  return Verdict::kAdjusted;
+}
+
+// Sizes of television that have a sample aspect ratio of their own.
+void set_tv_aspect_ratio(PresetRun& run) {
+  for (const Format& format : run.preset.formats) {
+    if (run.s.width != format.width || run.s.height != format.height) continue;
+    run.s.sar_width = format.sar.x;
+    run.s.sar_height = format.sar.y;
+  }
+}
+
+void set_one_seg_vui(PresetRun& run) {
+  run.s.vui_presentation = H264OUT_VUI_CUSTOM | H264OUT_VUI_TIMING | H264OUT_VUI_NAL_HRD;
+}
+
+// A buffer for 130,000 ticks of 90 kHz.
+void set_one_seg_bit_rates(PresetRun& run) {
+  const int64_t rate = run.preset.max_bit_rate;
+  set_bit_rates(run.s, run.preset.rate_mode, run.preset.bit_rate, run.preset.max_bit_rate,
+                static_cast<int32_t>(rate * 130'000 / 90'000));
+}
+
+constexpr PresetFamily kAny = {check_any_picture, set_tv_aspect_ratio, set_usual_bit_rates, nullptr};
+constexpr PresetFamily kOneSeg = {check_any_picture, set_one_seg_vui, set_one_seg_bit_rates, nullptr};
+
+constexpr Format kTv576[] = {{.width = 720, .height = 576, .sar = {12, 11}}};
+constexpr Format kTv480[] = {{.width = 720, .height = 480, .sar = {10, 11}}};
+
+constexpr Prescribed kPyramid[] = {
+    {fields::reordering_delay, 4}, {fields::b_slice_reference, 1}, {fields::b_slice_pyramid, 1}};
+constexpr Prescribed kTwoB[] = {{fields::reordering_delay, 3}};
+constexpr Prescribed kNoB[] = {{fields::reordering_delay, 1}};
+constexpr Prescribed kDvd[] = {{fields::poc_flag, 1}};
+constexpr Prescribed kHdDvd[] = {{fields::hrd_maintain, 1},
+                                 {fields::idr_interval, 18},
+                                 {fields::reordering_delay, 3},
+                                 {fields::write_pic_par_set, 2},
+                                 {fields::poc_flag, 1}};
+constexpr Prescribed kHdDvdAndBluRay[] = {{fields::hrd_maintain, 1},     {fields::idr_interval, 18},
+                                          {fields::reordering_delay, 3}, {fields::constrained_ref_list, 1},
+                                          {fields::write_single_sei, 1}, {fields::poc_flag, 1}};
+constexpr Prescribed kOneSegValues[] = {{fields::hrd_maintain, 1},       {fields::log2_max_frame_num, 7},
+                                        {fields::pic_order_cnt_type, 2}, {fields::hrd_preview, 0},
+                                        {fields::buffering, 0},          {fields::encoding_buffering, 0}};
+constexpr Prescribed kIntraHigh10[] = {{fields::hrd_maintain, 1},       {fields::idr_interval, 1},
+                                       {fields::reordering_delay, 1},   {fields::bit_depth_luma, 10},
+                                       {fields::bit_depth_chroma, 10},  {fields::adaptive_b_frames, 0},
+                                       {fields::me_weighted_p_mode, 0}, {fields::hrd_preview, 0},
+                                       {fields::buffering, 0},          {fields::encoding_buffering, 0}};
+constexpr Prescribed kDvb[] = {{fields::hrd_maintain, 1},        {fields::idr_interval, 33},
+                               {fields::min_idr_interval, 5},    {fields::reordering_delay, 2},
+                               {fields::pic_ar_x, -1},           {fields::b_slice_reference, 0},
+                               {fields::write_au_delimiters, 1}, {fields::entropy_coding_mode, 1}};
+constexpr Prescribed kIptv[] = {{fields::write_au_delimiters, 1},
+                                {fields::write_seq_par_set, 1},
+                                {fields::write_pic_par_set, 2},
+                                {fields::write_seq_end_code, 1},
+                                {fields::fixed_frame_rate, 1},
+                                {fields::hrd_maintain, 1},
+                                {fields::poc_flag, 1},
+                                {fields::constrained_ref_list, 1}};
+constexpr Prescribed kIpad[] = {
+    {fields::hrd_maintain, 0}, {fields::idr_interval, 32}, {fields::reordering_delay, 4}};
+
+constexpr int32_t kBaseline = H264OUT_PROFILE_BASELINE;
+constexpr int32_t kMain = H264OUT_PROFILE_MAIN;
+constexpr int32_t kHigh = H264OUT_PROFILE_HIGH;
+constexpr int32_t kHigh10 = H264OUT_PROFILE_HIGH_10;
+constexpr int32_t kCbr = H264OUT_RATE_CBR;
+constexpr int32_t kVbr = H264OUT_RATE_VBR;
+constexpr int32_t kAuto = H264OUT_LEVEL_AUTO;
+
+// Type, family, profile, level, search range, references, rate mode, bit rate, highest bit rate,
+// {width, height, structure, frame rate}, values, formats
+constexpr Preset kPresets[] = {
+    {H264OUT_TYPE_BASELINE, &kAny, kBaseline, kAuto, 63, 1, kVbr, 600'000, 1'150'000, {320, 240, 0, 2500}},
+    {H264OUT_TYPE_VCD, &kAny, kBaseline, kAuto, 63, 1, kVbr, 600'000, 1'150'000, {352, 288, 0, 2500}},
+    {H264OUT_TYPE_MAIN,
+     &kAny,
+     kMain,
+     kAuto,
+     127,
+     4,
+     kVbr,
+     3'000'000,
+     8'000'000,
+     {704, 576, 0, 2500},
+     kPyramid},
+    {H264OUT_TYPE_SVCD, &kAny, kMain, kAuto, 127, 4, kVbr, 1'150'000, 2'300'000, {480, 576, 1, 2500}},
+    {H264OUT_TYPE_D1, &kAny, kMain, kAuto, 127, 4, kVbr, 3'000'000, 8'000'000, {720, 576, 1, 2500}},
+    {H264OUT_TYPE_HIGH,
+     &kAny,
+     kHigh,
+     kAuto,
+     255,
+     4,
+     kVbr,
+     6'000'000,
+     8'000'000,
+     {1920, 1080, 1, 2500},
+     kTwoB},
+    {H264OUT_TYPE_DVD,
+     &kAny,
+     kHigh,
+     kAuto,
+     255,
+     4,
+     kVbr,
+     3'000'000,
+     8'000'000,
+     {720, 576, 1, 2500},
+     kDvd,
+     kTv576},
+    {H264OUT_TYPE_HD_DVD,
+     &kAny,
+     kHigh,
+     kAuto,
+     511,
+     4,
+     kVbr,
+     20'000'000,
+     24'000'000,
+     {1920, 1080, 1, 2500},
+     kHdDvd,
+     kTv576},
+    {H264OUT_TYPE_HDV_720P,
+     &kAny,
+     kHigh,
+     kAuto,
+     255,
+     4,
+     kVbr,
+     8'000'000,
+     8'000'000,
+     {1280, 720, 0, 2500},
+     kTwoB},
+    {H264OUT_TYPE_HDV_1080I,
+     &kAny,
+     kHigh,
+     kAuto,
+     511,
+     4,
+     kVbr,
+     10'000'000,
+     10'000'000,
+     {1920, 1080, 1, 2500},
+     kTwoB},
+    {H264OUT_TYPE_1SEG,
+     &kOneSeg,
+     kBaseline,
+     kAuto,
+     63,
+     3,
+     kCbr,
+     384'000,
+     384'000,
+     {320, 240, 0, 1499},
+     kOneSegValues},
+    {H264OUT_TYPE_INTRA_HIGH_10,
+     &kAny,
+     kHigh10,
+     kAuto,
+     0,
+     0,
+     kCbr,
+     54'300'000,
+     54'300'000,
+     {1440, 1080, 1, 2500},
+     kIntraHigh10},
+    {H264OUT_TYPE_FLASH_LOW, &kAny, kBaseline, kAuto, 63, 1, kVbr, 300'000, 400'000, {320, 240, 0, 3000}},
+    {H264OUT_TYPE_FLASH_HIGH,
+     &kAny,
+     kMain,
+     kAuto,
+     127,
+     4,
+     kVbr,
+     670'000,
+     872'000,
+     {640, 480, 0, 3000},
+     kPyramid},
+    {H264OUT_TYPE_3GP, &kAny, kBaseline, kAuto, 63, 1, kVbr, 256'000, 384'000, {352, 288, 0, 1500}, kNoB},
+    {H264OUT_TYPE_DVB_SD,
+     &kAny,
+     kMain,
+     kAuto,
+     127,
+     4,
+     kCbr,
+     2'000'000,
+     2'000'000,
+     {720, 576, 1, 2500},
+     kDvb,
+     kTv576},
+    {H264OUT_TYPE_DVB_HD,
+     &kAny,
+     kHigh,
+     kAuto,
+     255,
+     4,
+     kCbr,
+     10'000'000,
+     10'000'000,
+     {1920, 1080, 1, 2500},
+     kDvb,
+     kTv576},
+    {H264OUT_TYPE_IPTV_480I,
+     &kAny,
+     kMain,
+     kAuto,
+     127,
+     4,
+     kVbr,
+     2'000'000,
+     3'000'000,
+     {720, 480, 2, 2997},
+     kIptv,
+     kTv480},
+    {H264OUT_TYPE_IPTV_720P,
+     &kAny,
+     kHigh,
+     kAuto,
+     144,
+     4,
+     kVbr,
+     6'000'000,
+     8'000'000,
+     {1280, 720, 0, 5994},
+     kIptv,
+     kTv480},
+    {H264OUT_TYPE_IPTV_1080I,
+     &kAny,
+     kHigh,
+     kAuto,
+     144,
+     4,
+     kVbr,
+     10'000'000,
+     12'000'000,
+     {1920, 1080, 2, 2997},
+     kIptv,
+     kTv480},
+    {H264OUT_TYPE_IPAD, &kAny, kMain, kAuto, 127, 3, kVbr, 2'500'000, 2'500'000, {1280, 720, 0, 2500}, kIpad},
+    {H264OUT_TYPE_HD_DVD_AND_BLU_RAY,
+     &kAny,
+     kHigh,
+     kAuto,
+     511,
+     4,
+     kVbr,
+     20'000'000,
+     24'000'000,
+     {1920, 1080, 1, 2500},
+     kHdDvdAndBluRay,
+     kTv576},
+};
+
+}  // namespace
+
+const std::span<const Preset> kGenericPresets = kPresets;
+
+}  // namespace h264out

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "settings/coding_params.h"
+
+namespace h264out {
+
+// The matrix that the settings ask for, as a parameter set sends it.
+ScalingMatrix sent_scaling_matrix(const InternalSettings& settings);
+
+// What holds where no parameter set sends a matrix.
+ScalingMatrix flat_scaling_matrix();
+
+}  // namespace h264out

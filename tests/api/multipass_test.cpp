@@ -1,0 +1,98 @@
+#include "api/multipass.h"
+
+#include <gtest/gtest.h>
+#include <h264out/session.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "runtime/memory.h"
+
+namespace h264out {
+namespace {
+
+// A host that keeps statistics.
+struct StatisticsStream : ByteStream {
+  StatisticsStream() : ByteStream{} {
+    auxinfo = [](ByteStream* stream, uint64_t, uint32_t id, void* data, uint32_t) {
+      auto& self = *static_cast<StatisticsStream*>(stream);
+      self.commands.push_back(id);
+      if (id == H264OUT_STATISTICS_SIZE)
+        *static_cast<uint32_t*>(data) = static_cast<uint32_t>(self.stored.size());
+      if (id == H264OUT_STATISTICS_READ)
+        std::copy(self.stored.begin(), self.stored.end(), static_cast<char*>(data));
+      return id == H264OUT_STATISTICS_QUERY && self.stored.empty() ? 1 : 0;
+    };
+  }
+  std::string stored;
+  std::vector<uint32_t> commands;
+};
+
+class MultipassTest : public testing::Test {
+ protected:
+  void begin(uint32_t options) {
+    void* const records[] = {&stream_, &chapters_};
+    OptionRecords reader(options, records);
+    multipass_.begin(reader, host_, settings_);
+    next_record_ = nullptr;
+    reader.take(H264OUT_INIT_CHAPTERS, next_record_);
+  }
+
+  const HostCallbacks host_{nullptr, HostCallbacks::MissingPrinters::kAreSilent};
+  HostMemory memory_;
+  InternalSettings settings_;
+  StatisticsStream stream_;
+  ChapterPoint chapters_{H264OUT_CHAPTERS_END, 0};
+  const void* next_record_ = nullptr;
+  Multipass multipass_{&memory_};
+};
+
+TEST_F(MultipassTest, SecondPassReadsWhatTheHostHasStored) {
+  stream_.stored = "statistics";
+  begin(H264OUT_INIT_SECOND_PASS | H264OUT_INIT_CHAPTERS);
+  EXPECT_EQ(settings_.Pass, 2);
+  EXPECT_EQ(std::string(multipass_.stored().begin(), multipass_.stored().end()), "statistics");
+  EXPECT_EQ(next_record_, &chapters_);
+  multipass_.end(settings_);
+  EXPECT_EQ(stream_.commands,
+            (std::vector<uint32_t>{0x100002, 0x100009, 0x100005, 0x100003, 0x100007, 0x100001, 0x100003}));
+}
+
+TEST_F(MultipassTest, SecondPassWithoutStatisticsBecomesTheFirst) {
+  begin(H264OUT_INIT_SECOND_PASS);
+  EXPECT_EQ(settings_.Pass, 1);
+  EXPECT_EQ(stream_.commands, (std::vector<uint32_t>{0x100002, 0x100007, 0x100001}));
+}
+
+TEST_F(MultipassTest, ConstantQuantisersNeedNone) {
+  settings_.RCMode = kConstantQp;
+  begin(H264OUT_INIT_FIRST_PASS | H264OUT_INIT_CHAPTERS);
+  multipass_.end(settings_);
+  EXPECT_EQ(settings_.Pass, 0);
+  EXPECT_TRUE(stream_.commands.empty());
+  EXPECT_EQ(next_record_, &chapters_);
+}
+
+TEST_F(MultipassTest, TheFileTellsThePasses) {
+  const std::filesystem::path home = std::filesystem::current_path();
+  const std::filesystem::path folder = testing::TempDir() + "h264out_multipass_test";
+  std::filesystem::create_directories(folder);
+  std::filesystem::current_path(folder);
+
+  begin(H264OUT_INIT_PASS_BY_FILE);
+  EXPECT_EQ(settings_.Pass, 1);
+  std::ofstream(settings_.StatFile.data()) << "statistics";
+  multipass_.end(settings_);
+  begin(H264OUT_INIT_PASS_BY_FILE);
+  EXPECT_EQ(settings_.Pass, 2);
+  multipass_.end(settings_);
+  EXPECT_FALSE(std::filesystem::exists("avcstat.log"));
+
+  std::filesystem::current_path(home);
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace h264out

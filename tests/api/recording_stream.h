@@ -1,0 +1,47 @@
+#pragma once
+
+#include <h264out/byte_stream.h>
+
+#include <cstring>
+#include <vector>
+
+// A host's stream that keeps what it gets.
+struct RecordingStream : ByteStream {
+  struct Message {
+    uint32_t id;
+    std::vector<uint8_t> data;
+  };
+
+  explicit RecordingStream(uint32_t chunk = 4096) : ByteStream{}, area(chunk) {
+    chunk_size = [](ByteStream* s) { return static_cast<uint32_t>(self(s).area.size()); };
+    request = [](ByteStream* s, uint32_t) -> void* {
+      return self(s).requests_left-- > 0 ? self(s).area.data() : nullptr;
+    };
+    confirm = [](ByteStream* s, uint32_t size) {
+      self(s).confirmed.push_back(size);
+      self(s).bytes.insert(self(s).bytes.end(), self(s).area.begin(), self(s).area.begin() + size);
+    };
+    auxinfo = [](ByteStream* s, uint64_t, uint32_t id, void* data, uint32_t size) {
+      const auto* const begin = static_cast<const uint8_t*>(data);
+      self(s).messages.push_back({id, {begin, begin + size}});
+      return 0;
+    };
+  }
+
+  template <class Record>
+  Record last(uint32_t id) const {
+    Record record{};
+    for (const Message& message : messages)
+      if (message.id == id) std::memcpy(&record, message.data.data(), sizeof record);
+    return record;
+  }
+
+  std::vector<uint8_t> area;
+  int requests_left = 1 << 30;
+  std::vector<uint32_t> confirmed;
+  std::vector<uint8_t> bytes;
+  std::vector<Message> messages;
+
+ private:
+  static RecordingStream& self(ByteStream* stream) { return *static_cast<RecordingStream*>(stream); }
+};

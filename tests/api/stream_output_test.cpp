@@ -1,0 +1,101 @@
+#include "api/stream_output.h"
+
+#include <gtest/gtest.h>
+#include <h264out/messages.h>
+
+#include "recording_stream.h"
+#include "records/source_frame.h"
+#include "runtime/memory.h"
+
+namespace h264out {
+namespace {
+
+class StreamOutputTest : public testing::Test {
+ protected:
+  StreamOutputTest() {
+    settings_.TimeScale = 25;
+    settings_.NumUnitsInTick = 1;
+    settings_.AvgBitrate = 123'456;
+    output_.begin(stream_, settings_);
+  }
+
+  // One picture of `size` bytes.
+  bool deliver(size_t size, bool with_parameter_sets = false) {
+    unit_.assign(size, 7);
+    OutputRecord record;
+    record.data = unit_.data();
+    record.size = static_cast<int32_t>(size);
+    record.picture_type = kPictureP;
+    record.has_sps = record.has_pps = with_parameter_sets;
+    ++statistics_.frames_coded;
+    return output_.OnCodedPicture(record);
+  }
+
+  std::vector<uint32_t> ids() const {
+    std::vector<uint32_t> ids;
+    for (const RecordingStream::Message& message : stream_.messages) ids.push_back(message.id);
+    return ids;
+  }
+
+  const HostCallbacks host_{nullptr, HostCallbacks::MissingPrinters::kAreSilent};
+  HostMemory memory_;
+  InternalSettings settings_;
+  EncoderStatistics statistics_;
+  RecordingStream stream_;
+  std::vector<uint8_t> unit_;
+  StreamOutput output_{nullptr, host_, [this] { return statistics_; }, &memory_};
+};
+
+TEST_F(StreamOutputTest, WritesInTheHostsChunksWithMessagesAround) {
+  ASSERT_TRUE(deliver(10'000, true));
+  EXPECT_EQ(stream_.confirmed, (std::vector<uint32_t>{4096, 4096, 1808}));
+  EXPECT_EQ(stream_.bytes, unit_);
+  EXPECT_EQ(ids(),
+            (std::vector<uint32_t>{0x1B3, 0x1B8, 0x1F001000, 0x100, 0xF000001, 0xF000002, 0xF0009, 0xF0001}));
+  EXPECT_EQ(stream_.last<TimingMessage>(H264OUT_MESSAGE_TIMING).size, 10'000u);
+
+  // The first stream information can only tell the rate that is wanted, later ones that since the last.
+  const auto bit_rate = [&] { return stream_.last<StreamInfoMessage>(H264OUT_MESSAGE_STREAM_INFO).bit_rate; };
+  EXPECT_EQ(bit_rate(), 123'456u);
+  deliver(2'000);
+  deliver(500, true);
+  EXPECT_EQ(bit_rate(), 12'000u * 8 * 25 / 2);
+  deliver(1'500, true);
+  EXPECT_EQ(bit_rate(), 500u * 8 * 25);
+}
+
+TEST_F(StreamOutputTest, StopsWhenTheHostRefusesData) {
+  stream_.requests_left = 2;
+  EXPECT_FALSE(deliver(10'000));
+  EXPECT_TRUE(output_.failed());
+  const size_t messages = stream_.messages.size();
+  stream_.requests_left = 100;
+  EXPECT_FALSE(deliver(10));
+  EXPECT_EQ(stream_.messages.size(), messages);
+
+  // A new session begins without the old one's error.
+  output_.begin(stream_, settings_);
+  EXPECT_TRUE(deliver(10));
+}
+
+TEST_F(StreamOutputTest, RefusesChunksOfNothing) {
+  stream_.area.clear();
+  EXPECT_FALSE(deliver(10));
+}
+
+TEST_F(StreamOutputTest, EndOfSequenceTakesTheTimeOfTheLastPicture) {
+  OutputRecord picture, end;
+  const uint8_t byte = 0;
+  picture.data = end.data = &byte;
+  picture.size = end.size = 1;
+  picture.picture_type = kPictureP;
+  picture.presentation_count = 6;
+  ASSERT_TRUE(output_.OnCodedPicture(picture));
+  stream_.messages.clear();
+  ASSERT_TRUE(output_.OnCodedPicture(end));
+  EXPECT_EQ(ids(), (std::vector<uint32_t>{0xF0009, 0xF0001}));
+  EXPECT_EQ(stream_.last<TimingMessage>(H264OUT_MESSAGE_TIMING).presentation_time, 3 * 27'000'000 / 25);
+}
+
+}  // namespace
+}  // namespace h264out

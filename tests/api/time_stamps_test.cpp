@@ -1,0 +1,116 @@
+#include "api/time_stamps.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <vector>
+
+#include "records/source_frame.h"
+
+namespace h264out {
+namespace {
+
+// B pictures between two anchors in coding order, for 1 to 7 of them.
+using Pattern = std::vector<std::vector<int>>;
+const Pattern kInOrder = {
+    {0}, {0, 1}, {0, 1, 2}, {0, 1, 2, 3}, {0, 1, 2, 3, 4}, {0, 1, 2, 3, 4, 5}, {0, 1, 2, 3, 4, 5, 6}};
+const Pattern kPyramid = {
+    {0}, {0, 1}, {1, 0, 2}, {1, 0, 2, 3}, {1, 0, 3, 2, 4}, {1, 0, 4, 2, 3, 5}, {3, 1, 0, 2, 5, 4, 6}};
+const Pattern kReferences = {
+    {0}, {0, 1}, {1, 0, 2}, {1, 0, 2, 3}, {2, 0, 1, 3, 4}, {2, 0, 1, 3, 4, 5}, {2, 0, 1, 4, 3, 5, 6}};
+
+int32_t fields_shown(int32_t pulldown_mode, int frame) {
+  switch (pulldown_mode) {
+    case 1:
+      return 2 + frame % 2;
+    case 2:
+      return 3 - frame % 2;
+    case 4:
+      return 4 + 2 * (frame % 2);
+    case 5:
+      return 6 - 2 * (frame % 2);
+    case 7:
+      return 4;
+    case 8:
+      return 6;
+    default:
+      return 2;
+  }
+}
+
+// Frames in coding order, with runs of B pictures that scene cuts shorten at random.
+std::vector<int> coding_order(int frames, int b_pictures, const Pattern& pattern, std::mt19937& random) {
+  std::vector<int> order = {0};
+  for (int anchor = 0; anchor + 1 < frames;) {
+    int run = random() % 4 == 0 ? static_cast<int>(random() % (b_pictures + 1)) : b_pictures;
+    run = std::min(run, frames - anchor - 2);
+    order.push_back(anchor + run + 1);
+    if (run > 0)
+      for (const int b : pattern[run - 1]) order.push_back(anchor + 1 + b);
+    anchor += run + 1;
+  }
+  return order;
+}
+
+TEST(TimeStamps, NeverLateAndNeverBack) {
+  struct Case {
+    int32_t references, pyramid;
+    const Pattern& pattern;
+  };
+  std::mt19937 random(1);
+  for (const Case& c : {Case{0, 0, kInOrder}, Case{1, 0, kReferences}, Case{1, 1, kPyramid}}) {
+    for (int32_t mode = 0; mode <= 8; ++mode) {
+      for (int32_t b_pictures = 0; b_pictures <= 7; ++b_pictures) {
+        InternalSettings settings;
+        settings.BFramesCount = b_pictures;
+        settings.BFramesReference = c.references;
+        settings.PyramidCoding = c.pyramid;
+        settings.PulldownMode = mode;
+        TimeStamps stamps(settings);
+
+        constexpr int kFrames = 60;
+        std::vector<int32_t> shown = {0};
+        for (int i = 1; i < kFrames; ++i) shown.push_back(shown.back() + fields_shown(mode, i - 1));
+        PictureTime last;
+        int newest = -1;
+        OutputRecord record;
+        for (const int frame : coding_order(kFrames, b_pictures, c.pattern, random)) {
+          record.picture_type = frame > newest ? kPictureP : kPictureB;
+          newest = std::max(newest, frame);
+          record.presentation_count = shown[frame];
+          const PictureTime time = stamps.next(record, nullptr);
+          ASSERT_LE(time.decoding, time.presentation) << "mode " << mode << ", " << b_pictures << " B";
+          ASSERT_GE(time.decoding, last.decoding) << "mode " << mode << ", " << b_pictures << " B";
+          last = time;
+          record.decoding_count += fields_shown(mode, frame);
+        }
+      }
+    }
+  }
+}
+
+TEST(TimeStamps, FollowTheHostsClock) {
+  InternalSettings settings;
+  settings.TimeScale = 30000;
+  settings.NumUnitsInTick = 1001;
+  settings.BFramesCount = 1;
+  TimeStamps stamps(settings);
+  OutputRecord record;
+  record.picture_type = kPictureP;
+  stamps.next(record, nullptr);
+  record.presentation_count = 4;
+  const PictureTime time = stamps.next(record, nullptr);
+  EXPECT_EQ(time.presentation, 2 * 900'900);
+  EXPECT_EQ(time.decoding, 0);
+
+  // 10 MHz become 27 MHz, and the picture keeps its distance from decoding to display.
+  record.presentation_count = 8;
+  const FrameTimeStamp host_time{10'000'000, {}, H264OUT_TIME_10MHZ};
+  const PictureTime moved = stamps.next(record, &host_time);
+  EXPECT_EQ(moved.presentation, 27'000'000);
+  EXPECT_EQ(moved.decoding, 27'000'000 - 3 * 900'900);
+}
+
+}  // namespace
+}  // namespace h264out

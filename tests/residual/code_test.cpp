@@ -1,0 +1,335 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <type_traits>
+#include <vector>
+
+#include "h264/quant_constants.h"
+#include "h264/scans.h"
+#include "residual_test.h"
+
+namespace h264out::residual_test {
+namespace {
+
+// --- A decoder for residuals, written from the text of clause 8.5
+
+// Decoders keep the values of 8-bit video in 16 bits. Conforming levels stay within; others wrap.
+template <typename Pixel>
+using Value = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
+
+template <typename Pixel>
+using Square = std::array<std::array<Value<Pixel>, 16>, 16>;  // [row][column], of which NxN are used
+
+// Clause 8.5.12.2, one row or column.
+template <typename T>
+void transform4(const T* d, T* r) {
+  const T e0 = d[0] + d[2], e1 = d[0] - d[2], e2 = (d[1] >> 1) - d[3], e3 = d[1] + (d[3] >> 1);
+  r[0] = e0 + e3, r[1] = e1 + e2, r[2] = e1 - e2, r[3] = e0 - e3;
+}
+
+// Clause 8.5.13, one row or column.
+template <typename T>
+void transform8(const T* d, T* r) {
+  const T a0 = d[0] + d[4], a1 = -d[3] + d[5] - d[7] - (d[7] >> 1), a2 = d[0] - d[4];
+  const T a3 = d[1] + d[7] - d[3] - (d[3] >> 1), a4 = (d[2] >> 1) - d[6];
+  const T a5 = -d[1] + d[7] + d[5] + (d[5] >> 1), a6 = d[2] + (d[6] >> 1);
+  const T a7 = d[3] + d[5] + d[1] + (d[1] >> 1);
+  const T b0 = a0 + a6, b1 = a1 + (a7 >> 2), b2 = a2 + a4, b3 = a3 + (a5 >> 2);
+  const T b4 = a2 - a4, b5 = (a3 >> 2) - a5, b6 = a0 - a6, b7 = a7 - (a1 >> 2);
+  r[0] = b0 + b7, r[1] = b2 + b5, r[2] = b4 + b3, r[3] = b6 + b1;
+  r[4] = b6 - b1, r[5] = b4 - b3, r[6] = b2 - b5, r[7] = b0 - b7;
+}
+
+struct Scaling {
+  const uint8_t* weights;  // raster order
+  int qp;                  // qP of the component: with the offset of its bit depth
+  int level_scale(int n, int x, int y) const {
+    const int i = n * y + x;
+    return weights[i] * (n == 4 ? h264::kNormAdjust4x4[qp % 6][i] : h264::kNormAdjust8x8[qp % 6][i]);
+  }
+};
+
+// Levels of an NxN block, in scan order, to residual samples. `dc` replaces the first level where it is coded
+// apart.
+template <typename Pixel>
+void decode_block(Square<Pixel>& r, int n, const int16_t* levels, const Scaling& scaling, bool field,
+                  const int* dc) {
+  const int shift = n == 4 ? 4 : 6;
+  Square<Pixel> d;
+  for (int i = 0; i < n * n; ++i) {
+    const int at = n == 4 ? h264::kScan4x4[field][i] : h264::kScan8x8[field][i];
+    const int x = at % n, y = at / n;
+    const int64_t scaled = int64_t{levels[i]} * scaling.level_scale(n, x, y);
+    const int per = scaling.qp / 6;
+    d[y][x] = dc && i == 0   ? *dc
+              : per >= shift ? scaled << (per - shift)
+                             : (scaled + (1 << (shift - 1 - per))) >> (shift - per);
+  }
+  const auto transform = n == 4 ? transform4<Value<Pixel>> : transform8<Value<Pixel>>;
+  for (int y = 0; y < n; ++y) {
+    const auto row = d[y];
+    transform(row.data(), d[y].data());
+  }
+  for (int x = 0; x < n; ++x) {
+    Value<Pixel> column[8], result[8];
+    for (int y = 0; y < n; ++y) column[y] = d[y][x];
+    transform(column, result);
+    for (int y = 0; y < n; ++y) r[y][x] = static_cast<Value<Pixel>>(result[y] + 32) >> 6;
+  }
+}
+
+// The DC values of a component from its levels: clauses 8.5.10 (16), 8.5.11.1 and 8.5.11.2 (4 and 8).
+template <typename Pixel>
+void decode_dc(int* dc, int count, const int16_t* levels, const Scaling& scaling, bool field) {
+  const int columns = count == 16 ? 4 : 2, rows = count / columns;
+  static constexpr int kSigns[4][4] = {{1, 1, 1, 1}, {1, 1, -1, -1}, {1, -1, -1, 1}, {1, -1, 1, -1}};
+  int c[4][4] = {};
+  for (int i = 0; i < count; ++i) {
+    const int at = count == 16 ? h264::kScan4x4[field][i] : count == 8 ? i % 4 * 2 + i / 4 : i;
+    c[at / columns][at % columns] = levels[i];
+  }
+  const auto sign = [](int size, int i, int j) { return size == 4 ? kSigns[i][j] : i && j ? -1 : 1; };
+  for (int y = 0; y < rows; ++y) {
+    for (int x = 0; x < columns; ++x) {
+      int64_t f = 0;
+      for (int v = 0; v < rows; ++v) {
+        for (int u = 0; u < columns; ++u) f += sign(rows, y, v) * sign(columns, x, u) * c[v][u];
+      }
+      const int per = scaling.qp / 6;
+      f *= scaling.level_scale(4, 0, 0);
+      f = count == 4 ? (f << per) >> 5 : per >= 6 ? f << (per - 6) : (f + (1 << (5 - per))) >> (6 - per);
+      dc[y * columns + x] =
+          sizeof(Pixel) == 1 && count == 16 ? std::clamp<int64_t>(f, INT16_MIN, INT16_MAX) : f;
+    }
+  }
+}
+
+// --- What was coded, judged by that decoder
+
+struct Situation {
+  int depth, qp;
+  Lists lists;
+  bool field, cabac;
+  int max() const { return (1 << depth) - 1; }
+};
+
+std::ostream& operator<<(std::ostream& out, const Situation& s) {
+  return out << s.depth << " bits, QP " << s.qp << ", lists " << static_cast<int>(s.lists)
+             << (s.field ? ", field" : ", frame") << (s.cabac ? ", CABAC" : ", CAVLC");
+}
+
+// The blocks of a coded component: `width` x `height` samples in blocks of n x n.
+template <typename Pixel>
+struct Component {
+  int width, height, n;
+  const Pixel* recon;
+  const Pixel* pred;
+  const int16_t* groups;
+  const int* dc = nullptr;  // where it is coded apart
+};
+
+// `coded` tells which blocks have levels, by raster index.
+template <typename Pixel, typename Coded>
+void expect_decodes(const Situation& setup, const Component<Pixel>& c, const Scaling& scaling, Coded coded) {
+  const int columns = c.width / c.n, blocks = columns * c.height / c.n;
+  for (int block = 0; block < blocks; ++block) {
+    int16_t levels[64] = {};
+    if (coded(block)) {
+      for (int i = 0; i < c.n * c.n; ++i) {
+        const bool split = c.n == 8 && !setup.cabac;
+        levels[i] = c.groups[c.n * c.n * block + (split ? i % 4 * 16 + i / 4 : i)];
+      }
+    }
+    Square<Pixel> r;
+    decode_block<Pixel>(r, c.n, levels, scaling, setup.field, c.dc ? c.dc + block : nullptr);
+    for (int y = 0; y < c.n; ++y) {
+      for (int x = 0; x < c.n; ++x) {
+        const int at = (block / columns * c.n + y) * c.width + block % columns * c.n + x;
+        ASSERT_EQ(c.recon[at], std::clamp(c.pred[at] + r[y][x], 0, setup.max()))
+            << setup << ", block " << block << ", x " << x << ", y " << y;
+      }
+    }
+  }
+}
+
+// Runs every coder on a pair of blocks. `Judge` looks at what each of them has written.
+template <typename Pixel>
+class Coder {
+ public:
+  explicit Coder(const Situation& situation)
+      : situation_(situation),
+        matrix_(scaling_matrix(situation.lists)),
+        tables_(std::make_unique<QuantTables>(matrix_, situation.depth, situation.depth, 0)) {
+    for (QuantParams* quant : {&luma4x4_, &luma8x8_, &chroma_[0], &chroma_[1]}) {
+      quant->cabac = situation.cabac;
+      quant->field_scan = situation.field;
+      quant->chroma_set = 1;
+    }
+    tables_->select_luma4x4(luma4x4_, situation.qp, QuantSlice::i);
+    tables_->select_luma8x8(luma8x8_, situation.qp, QuantSlice::i);
+    for (int c = 0; c < 2; ++c) tables_->select_chroma(chroma_[c], c, qpc(c), QuantSlice::p, false);
+  }
+
+  template <typename Judge>
+  void code_luma(CpuLevel level, const Block<Pixel>& src, const Block<Pixel>& pred, Judge judge) {
+    const ResidualKernels<Pixel>& kernels = residual_kernels<Pixel>(level);
+    BlkCodeJob<Pixel>& job = *luma_;
+    job.src = src.data();
+    job.pred = pred.data();
+    kernels.code_i16x16(job, luma4x4_);
+    judge(job, 4, true, scaling(matrix_.list4x4[0], situation_.qp));
+    kernels.code_inter_t4(job, luma4x4_);
+    judge(job, 4, false, scaling(matrix_.list4x4[3], situation_.qp));
+    kernels.code_inter_t8(job, luma8x8_);
+    judge(job, 8, false, scaling(matrix_.list8x8[1], situation_.qp));
+    for (int n : {4, 8}) {
+      job.cbp = job.nz_mask = 0;
+      for (int y = 0; y < 16 / n; ++y) {
+        for (int x = 0; x < 16 / n; ++x) {
+          Pixel packed[64];
+          for (int i = 0; i < n * n; ++i) packed[i] = pred[16 * (n * y + i / n) + n * x + i % n];
+          (n == 4 ? kernels.code_4x4 : kernels.code_8x8)(job, x, y, packed, n == 4 ? luma4x4_ : luma8x8_);
+        }
+      }
+      judge(job, n, false,
+            n == 4 ? scaling(matrix_.list4x4[0], situation_.qp) : scaling(matrix_.list8x8[0], situation_.qp));
+    }
+  }
+
+  template <typename Judge>
+  void code_chroma(CpuLevel level, const Block<Pixel>& src, const Block<Pixel>& pred, Judge judge) {
+    ChromaCodeJob<Pixel>& job = *chroma_job_;
+    job.plane[0].src = job.plane[1].pred = src.data();
+    job.plane[1].src = job.plane[0].pred = pred.data();
+    for (int format = 1; format <= 3; ++format) {
+      residual_kernels<Pixel>(level).code_chroma[format - 1](job, chroma_);
+      judge(job, format, scaling(matrix_.list4x4[4], qpc(0)), scaling(matrix_.list4x4[5], qpc(1)));
+    }
+  }
+
+ private:
+  int qpc(int component) const {
+    return std::max(situation_.qp - 3 * component, -6 * (situation_.depth - 8));
+  }
+  Scaling scaling(const auto& weights, int qp) const {
+    return {weights.data(), qp + 6 * (situation_.depth - 8)};
+  }
+
+  Situation situation_;
+  ScalingMatrix matrix_;
+  std::unique_ptr<QuantTables> tables_;
+  QuantParams luma4x4_, luma8x8_, chroma_[2];
+  std::unique_ptr<BlkCodeJob<Pixel>> luma_ = std::make_unique<BlkCodeJob<Pixel>>();
+  std::unique_ptr<ChromaCodeJob<Pixel>> chroma_job_ = std::make_unique<ChromaCodeJob<Pixel>>();
+};
+
+template <typename Pixel>
+void expect_luma_decodes(const Situation& situation, const BlkCodeJob<Pixel>& job, int n, bool dc_apart,
+                         const Scaling& scaling) {
+  int dc[16];
+  if (dc_apart) decode_dc<Pixel>(dc, 16, job.dc_levels, scaling, situation.field);
+  const Component<Pixel> luma = {16, 16, n, job.recon, job.pred, job.ac_levels, dc_apart ? dc : nullptr};
+  expect_decodes(situation, luma, scaling,
+                 [&](int block) { return n == 4 ? job.nz_mask >> (15 - block) & 1 : job.cbp >> block & 1; });
+}
+
+template <typename Pixel>
+void expect_chroma_decodes(const Situation& situation, const ChromaCodeJob<Pixel>& job, int format,
+                           const Scaling& cb, const Scaling& cr) {
+  const int width = format == 3 ? 16 : 8, height = format == 1 ? 8 : 16, blocks = width * height / 16;
+  for (int c = 0; c < 2; ++c) {
+    const auto& plane = job.plane[c];
+    const Scaling& scaling = c ? cr : cb;
+    int dc[16];
+    decode_dc<Pixel>(dc, blocks, plane.dc_levels, {scaling.weights, scaling.qp + (format == 2 ? 3 : 0)},
+                     situation.field);
+    const Component<Pixel> chroma = {width, height, 4, plane.recon, plane.pred, plane.ac_levels, dc};
+    expect_decodes(situation, chroma, scaling,
+                   [&](int block) { return plane.ac_mask >> (blocks - 1 - block) & 1; });
+  }
+}
+
+template <typename Pixel>
+void check_decodes(const Situation& situation, std::mt19937& random) {
+  Coder<Pixel> coder(situation);
+  Block<Pixel> src, pred;
+  for (int round = 0; round < 8; ++round) {
+    fill_blocks(src, pred, situation.max(), round, random);
+    coder.code_luma(CpuLevel::plain, src, pred,
+                    [&](const auto&... coded) { expect_luma_decodes(situation, coded...); });
+    coder.code_chroma(CpuLevel::plain, src, pred,
+                      [&](const auto&... coded) { expect_chroma_decodes(situation, coded...); });
+  }
+}
+
+// Everything that a job defines.
+void append(std::vector<int>& all, const auto* values, int count) {
+  all.insert(all.end(), values, values + count);
+}
+
+template <typename Pixel>
+std::vector<int> results(Coder<Pixel>& coder, CpuLevel level, const Block<Pixel>& src,
+                         const Block<Pixel>& pred) {
+  std::vector<int> all;
+  coder.code_luma(level, src, pred, [&](const BlkCodeJob<Pixel>& job, int n, bool dc_apart, const Scaling&) {
+    append(all, job.recon, 256);
+    if (dc_apart) append(all, job.dc_levels, 16);
+    all.insert(all.end(), {job.dc_nonzero, job.cbp, job.nz_mask});
+    for (int block = 0; block < 16; ++block) {
+      const bool coded = n == 4 ? job.nz_mask >> (15 - block) & 1 : job.cbp >> block / 4 & 1;
+      if (coded) append(all, job.ac_levels + 16 * block + dc_apart, 16 - dc_apart);
+    }
+  });
+  coder.code_chroma(level, src, pred, [&](const ChromaCodeJob<Pixel>& job, int format, const auto&...) {
+    const int blocks = format == 1 ? 4 : format == 2 ? 8 : 16;
+    all.push_back(job.chroma_cbp);
+    for (const auto& plane : job.plane) {
+      append(all, plane.recon, 16 * blocks);
+      append(all, plane.dc_levels, blocks);
+      all.insert(all.end(), {plane.dc_nonzero, plane.ac_mask});
+      for (int block = 0; block < blocks; ++block) {
+        if (plane.ac_mask >> (blocks - 1 - block) & 1) append(all, plane.ac_levels + 16 * block + 1, 15);
+      }
+    }
+  });
+  return all;
+}
+
+template <typename Pixel>
+void check_levels(const Situation& situation, std::mt19937& random) {
+  Coder<Pixel> coder(situation);
+  Block<Pixel> src, pred;
+  for (int round = 0; round < 8; ++round) {
+    fill_blocks(src, pred, situation.max(), round, random);
+    const std::vector<int> expected = results(coder, CpuLevel::plain, src, pred);
+    for (int level = 1; level < kCpuLevelCount; ++level) {
+      ASSERT_EQ(results(coder, static_cast<CpuLevel>(level), src, pred), expected)
+          << situation << ", level " << level;
+    }
+  }
+}
+
+void for_all_situations(void (*check8)(const Situation&, std::mt19937&),
+                        void (*check16)(const Situation&, std::mt19937&)) {
+  std::mt19937 random(1);
+  for (int depth : {8, 9, 10}) {
+    for (int qp = 0; qp < 52; ++qp) {
+      for (Lists lists : {Lists::kFlat, Lists::kDefault, Lists::kUneven}) {
+        (depth == 8 ? check8 : check16)({depth, qp, lists, random() % 2 == 0, random() % 2 == 0}, random);
+        if (testing::Test::HasFatalFailure()) return;
+      }
+    }
+  }
+}
+
+TEST(ResidualCode, ReconstructsWhatADecoderShows) {
+  for_all_situations(check_decodes<uint8_t>, check_decodes<uint16_t>);
+}
+
+TEST(ResidualCode, IsTheSameOnEveryLevel) {
+  for_all_situations(check_levels<uint8_t>, check_levels<uint16_t>);
+}
+
+}  // namespace
+}  // namespace h264out::residual_test

@@ -1,0 +1,207 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "residual_test.h"
+
+namespace h264out::residual_test {
+namespace {
+
+// Samples around a block as the text of clause 8.3 names them: p(x, -1) above, p(-1, y) to the left.
+template <typename Pixel>
+struct Neighbours {
+  IntraEdge<Pixel> edge;
+  int operator()(int x, int y) const {
+    return edge.run[IntraEdge<Pixel>::kCorner + (x < 0 ? -1 - y : 1 + x)];
+  }
+};
+
+// Clauses 8.3.1.2 and 8.3.2.2 for one sample. Mode 2 with all neighbours available.
+template <typename Pixel>
+int predicted_nxn(const Neighbours<Pixel>& p, int n, int mode, int x, int y) {
+  const auto three = [](int a, int b, int c) { return (a + 2 * b + c + 2) >> 2; };
+  const auto two = [](int a, int b) { return (a + b + 1) >> 1; };
+  const int last = n - 1;
+  int sum = n;
+  switch (mode) {
+    case 0:
+      return p(x, -1);
+    case 1:
+      return p(-1, y);
+    case 2:
+      for (int i = 0; i < n; ++i) sum += p(i, -1) + p(-1, i);
+      return sum / (2 * n);
+    case 3:
+      return x == last && y == last ? (p(2 * n - 2, -1) + 3 * p(2 * n - 1, -1) + 2) >> 2
+                                    : three(p(x + y, -1), p(x + y + 1, -1), p(x + y + 2, -1));
+    case 4:
+      return x > y   ? three(p(x - y - 2, -1), p(x - y - 1, -1), p(x - y, -1))
+             : x < y ? three(p(-1, y - x - 2), p(-1, y - x - 1), p(-1, y - x))
+                     : three(p(0, -1), p(-1, -1), p(-1, 0));
+    case 5: {
+      const int z = 2 * x - y, i = x - (y >> 1);
+      return z >= 0 && z % 2 == 0 ? two(p(i - 1, -1), p(i, -1))
+             : z >= 0             ? three(p(i - 2, -1), p(i - 1, -1), p(i, -1))
+             : z == -1            ? three(p(-1, 0), p(-1, -1), p(0, -1))
+                                  : three(p(-1, y - 2 * x - 1), p(-1, y - 2 * x - 2), p(-1, y - 2 * x - 3));
+    }
+    case 6: {
+      const int z = 2 * y - x, i = y - (x >> 1);
+      return z >= 0 && z % 2 == 0 ? two(p(-1, i - 1), p(-1, i))
+             : z >= 0             ? three(p(-1, i - 2), p(-1, i - 1), p(-1, i))
+             : z == -1            ? three(p(-1, 0), p(-1, -1), p(0, -1))
+                                  : three(p(x - 2 * y - 1, -1), p(x - 2 * y - 2, -1), p(x - 2 * y - 3, -1));
+    }
+    case 7: {
+      const int i = x + (y >> 1);
+      return y % 2 == 0 ? two(p(i, -1), p(i + 1, -1)) : three(p(i, -1), p(i + 1, -1), p(i + 2, -1));
+    }
+    default: {
+      const int z = x + 2 * y, i = y + (x >> 1);
+      return z > 2 * n - 3    ? p(-1, last)
+             : z == 2 * n - 3 ? (p(-1, last - 1) + 3 * p(-1, last) + 2) >> 2
+             : z % 2 == 0     ? two(p(-1, i), p(-1, i + 1))
+                              : three(p(-1, i), p(-1, i + 1), p(-1, i + 2));
+    }
+  }
+}
+
+// Clauses 8.3.3.4 and 8.3.4.4.
+template <typename Pixel>
+int predicted_plane(const Neighbours<Pixel>& p, int width, int height, int max, int x, int y) {
+  const int cx = width / 2 - 1, cy = height / 2 - 1;
+  int h = 0, v = 0;
+  for (int i = 0; i <= cx; ++i) h += (i + 1) * (p(cx + 1 + i, -1) - p(cx - 1 - i, -1));
+  for (int i = 0; i <= cy; ++i) v += (i + 1) * (p(-1, cy + 1 + i) - p(-1, cy - 1 - i));
+  const int b = ((width == 16 ? 5 : 34) * h + 32) >> 6, c = ((height == 16 ? 5 : 34) * v + 32) >> 6;
+  const int a = 16 * (p(-1, height - 1) + p(width - 1, -1));
+  return std::clamp((a + b * (x - cx) + c * (y - cy) + 16) >> 5, 0, max);
+}
+
+// Clause 8.3.2.2.1.
+template <typename Pixel>
+Neighbours<Pixel> filtered(const Neighbours<Pixel>& p, bool top, bool corner, bool left) {
+  Neighbours<Pixel> result = p;
+  const auto set = [&](int x, int y, int sum) {
+    result.edge.run[IntraEdge<Pixel>::kCorner + (x < 0 ? -1 - y : 1 + x)] = (sum + 2) >> 2;
+  };
+  if (top) {
+    set(0, -1, corner ? p(-1, -1) + 2 * p(0, -1) + p(1, -1) : 3 * p(0, -1) + p(1, -1));
+    for (int x = 1; x < 15; ++x) set(x, -1, p(x - 1, -1) + 2 * p(x, -1) + p(x + 1, -1));
+    set(15, -1, p(14, -1) + 3 * p(15, -1));
+  }
+  if (corner) {
+    if (top && left)
+      set(-1, -1, p(0, -1) + 2 * p(-1, -1) + p(-1, 0));
+    else if (top)
+      set(-1, -1, 3 * p(-1, -1) + p(0, -1));
+    else if (left)
+      set(-1, -1, 3 * p(-1, -1) + p(-1, 0));
+  }
+  if (left) {
+    set(-1, 0, corner ? p(-1, -1) + 2 * p(-1, 0) + p(-1, 1) : 3 * p(-1, 0) + p(-1, 1));
+    for (int y = 1; y < 7; ++y) set(-1, y, p(-1, y - 1) + 2 * p(-1, y) + p(-1, y + 1));
+    set(-1, 7, p(-1, 6) + 3 * p(-1, 7));
+  }
+  return result;
+}
+
+constexpr uint32_t kAll = kEdgeTop | kEdgeCorner | kEdgeLeft;
+
+template <typename Pixel>
+class Predictors {
+ public:
+  Predictors(CpuLevel level, int max) : kernels_(residual_kernels<Pixel>(level)), max_(max) {}
+
+  void check(const Neighbours<Pixel>& p, const Block<Pixel>& src) {
+    for (int mode = 0; mode < kIntraNxNModes; ++mode) {
+      expect(4, 4, kernels_.predict_4x4, p, mode,
+             [&](int x, int y) { return predicted_nxn(p, 4, mode, x, y); });
+      expect(8, 8, kernels_.predict_8x8, p, mode,
+             [&](int x, int y) { return predicted_nxn(p, 8, mode, x, y); });
+    }
+    constexpr int kSizes[3][2] = {{8, 8}, {8, 16}, {16, 16}};
+    const auto check_size = [&](auto predict, int width, int height, int vertical, int horizontal,
+                                int plane) {
+      expect(width, height, predict, p, vertical, [&](int x, int) { return p(x, -1); });
+      expect(width, height, predict, p, horizontal, [&](int, int y) { return p(-1, y); });
+      expect(width, height, predict, p, plane,
+             [&](int x, int y) { return predicted_plane(p, width, height, max_, x, y); });
+    };
+    check_size(kernels_.predict_16x16, 16, 16, 0, 1, 3);
+    for (int format = 0; format < 3; ++format) {
+      check_size(kernels_.predict_chroma[format], kSizes[format][0], kSizes[format][1], 2, 1, 3);
+    }
+    expect(16, 16, kernels_.predict_16x16, p, 2, [&](int, int) { return predicted_nxn(p, 16, 2, 0, 0); });
+    check_trials(kernels_.try_4x4, p, src);
+    check_trials(kernels_.try_8x8, p, src);
+  }
+
+ private:
+  template <typename Expected>
+  void expect(int width, int height, auto predict, const Neighbours<Pixel>& p, int mode, Expected expected) {
+    Pixel dst[256];
+    predict(dst, mode, p.edge, kAll, max_);
+    for (int i = 0; i < width * height; ++i) {
+      ASSERT_EQ(dst[i], expected(i % width, i / width))
+          << width << "x" << height << ", mode " << mode << ", " << i;
+    }
+  }
+
+  template <int N>
+  void check_trials(void (*kernel)(IntraTrials<Pixel, N>&, const Pixel*, const IntraEdge<Pixel>&, uint32_t,
+                                   int),
+                    const Neighbours<Pixel>& p, const Block<Pixel>& src) {
+    for (uint32_t available = 0; available <= kAll; ++available) {
+      const bool top = available & kEdgeTop, corner = available & kEdgeCorner;
+      const bool left = (available & kEdgeLeft) == kEdgeLeft;
+      IntraTrials<Pixel, N> trials;
+      kernel(trials, src.data(), p.edge, available, max_);
+      const Neighbours<Pixel> q = N == 8 ? filtered(p, top, corner, left) : p;
+      for (int mode = 0; mode < kIntraNxNModes; ++mode) {
+        const bool allowed = mode == 2 || (mode == 0 || mode == 3 || mode == 7 ? top
+                                           : mode == 1 || mode == 8            ? left
+                                                                               : top && left && corner);
+        ASSERT_EQ(trials.modes >> mode & 1, allowed) << "mode " << mode << ", available " << available;
+        if (!allowed || (mode == 2 && !(top && left))) continue;
+        uint32_t sad = 0;
+        for (int i = 0; i < N * N; ++i) {
+          const int expected = predicted_nxn(q, N, mode, i % N, i / N);
+          ASSERT_EQ(trials.pred[mode][i], expected) << "mode " << mode << ", available " << available;
+          sad += std::abs(src[i / N * 16 + i % N] - expected);
+        }
+        ASSERT_EQ(trials.sad[mode], sad);
+      }
+    }
+  }
+
+  const ResidualKernels<Pixel>& kernels_;
+  int max_;
+};
+
+template <typename Pixel>
+void check(int depth) {
+  std::mt19937 random(depth);
+  const int max = (1 << depth) - 1;
+  Neighbours<Pixel> p;
+  Block<Pixel> src, other;
+  for (int round = 0; round < 200; ++round) {
+    fill_blocks(src, other, max, round, random);
+    std::copy_n(other.begin(), std::size(p.edge.run), p.edge.run);
+    for (int level = 0; level < kCpuLevelCount; ++level) {
+      SCOPED_TRACE(testing::Message() << depth << " bits, level " << level << ", round " << round);
+      Predictors<Pixel>(static_cast<CpuLevel>(level), max).check(p, src);
+      if (testing::Test::HasFatalFailure()) return;
+    }
+  }
+}
+
+TEST(IntraPrediction, FollowsTheStandardOnEveryLevel) {
+  check<uint8_t>(8);
+  check<uint16_t>(9);
+  check<uint16_t>(10);
+}
+
+}  // namespace
+}  // namespace h264out::residual_test
