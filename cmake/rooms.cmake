@@ -88,7 +88,7 @@ function(h264out_library)
   add_library(h264out SHARED ${PROJECT_BINARY_DIR}/empty.cpp)
   target_link_libraries(h264out PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,room_api>)
   target_include_directories(h264out INTERFACE ${PROJECT_SOURCE_DIR}/include)
-  target_link_options(h264out PRIVATE -Wl,--version-script=${map} -Wl,--exclude-libs,ALL)
+  target_link_options(h264out PRIVATE -Wl,--version-script=${map})
   set_target_properties(h264out PROPERTIES LINK_DEPENDS ${map} VERSION ${PROJECT_VERSION}
                         SOVERSION ${PROJECT_VERSION_MAJOR})
 endfunction()

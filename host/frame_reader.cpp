@@ -12,17 +12,12 @@
 
 namespace {
 
-uint32_t bits_per_pixel(uint32_t fourcc) {
-  switch (fourcc) {
-#define BITS_PER_PIXEL(name, a, b, c, d, bits) \
-  case H264OUT_FOURCC_##name:                  \
-    return bits;
+// By the code of the pixel format.
+const std::map<uint32_t, uint32_t> kBitsPerPixel = {
+#define BITS_PER_PIXEL(name, a, b, c, d, bits) {H264OUT_FOURCC_##name, bits},
     H264OUT_FOURCC_LIST(BITS_PER_PIXEL)
 #undef BITS_PER_PIXEL
-    default:
-      throw Failure("the encoder does not know this --fourcc");
-  }
-}
+};
 
 size_t round_up(size_t value, size_t unit) {
   return (value + unit - 1) / unit * unit;
@@ -30,6 +25,8 @@ size_t round_up(size_t value, size_t unit) {
 
 // The bytes of a frame whose rows follow each other without a gap.
 size_t frame_size(const VideoFormat& format) {
+  const auto bits_per_pixel = kBitsPerPixel.find(format.fourcc);
+  if (bits_per_pixel == kBitsPerPixel.end()) throw Failure("the encoder does not know this --fourcc");
   const size_t width = format.width, height = format.height;
   if (width % 2 != 0 || height % 2 != 0 || width * height > 1u << 28)
     throw Failure("frames of " + std::to_string(width) + "x" + std::to_string(height) + " can't be encoded");
@@ -40,7 +37,7 @@ size_t frame_size(const VideoFormat& format) {
     case H264OUT_FOURCC_IMC3:
       return width * (round_up(height, 16) + round_up(height / 2, 16) + height / 2);
     default:
-      return width * height * bits_per_pixel(format.fourcc) / 8;
+      return width * height * bits_per_pixel->second / 8;
   }
 }
 

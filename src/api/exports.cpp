@@ -6,21 +6,49 @@
 #include "api/instance.h"
 #include "api/product_info.h"
 #include "settings/convert.h"
+#include "settings/host_settings.h"
 
 using namespace h264out;
 
 namespace {
 
-template <class Action>
-int32_t succeeds(Action action) noexcept {
+int32_t result_of(bool success) {
+  return success ? H264OUT_OK : H264OUT_ERROR;
+}
+int32_t result_of(SettingsResult result) {
+  return static_cast<int32_t>(result);
+}
+
+// Calls a function of the library for the host.
+template <class Function>
+int32_t guarded(Function function) noexcept {
   try {
-    return action() ? H264OUT_OK : H264OUT_ERROR;
+    return result_of(function());
   } catch (...) {
     return H264OUT_ERROR;
   }
 }
 
 }  // namespace
+
+int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t width, int32_t height, double frame_rate,
+                                    int32_t interlace_mode, HostGetRc get_rc, EncoderSettings* settings,
+                                    const char** name) {
+  return guarded([&] {
+    return default_settings(video_type, width, height, frame_rate, interlace_mode, get_rc, settings, name);
+  });
+}
+
+int32_t h264OutVideoChkSettings(HostGetRc get_rc, EncoderSettings* settings, uint32_t options, void*) {
+  return guarded([&] { return check_host_settings(get_rc, settings, static_cast<int32_t>(options)); });
+}
+
+void h264OutVideoPerformance(EncoderSettings* settings, void*, int32_t level, void*) {
+  guarded([&] {
+    set_performance(settings, level);
+    return true;
+  });
+}
 
 EncoderInstance* h264OutVideoNew(HostGetRc get_rc, const EncoderSettings* settings) {
   if (settings == nullptr) return nullptr;
@@ -44,7 +72,7 @@ void h264OutVideoFree(EncoderInstance* encoder) {
 int32_t h264OutVideoInit(EncoderInstance* encoder, ByteStream* output, uint32_t options,
                          void* const* records) {
   if (encoder == nullptr || output == nullptr) return H264OUT_ERROR;
-  return succeeds([&] { return encoder->init(*output, options, records); });
+  return guarded([&] { return encoder->init(*output, options, records); });
 }
 
 int32_t h264OutVideoPutFrame(EncoderInstance* encoder, const void* frame, int32_t line_size, int32_t width,
@@ -59,22 +87,22 @@ int32_t h264OutVideoPutFrame(EncoderInstance* encoder, const void* frame, int32_
 int32_t h264OutVideoPutFrameV(EncoderInstance* encoder, FrameDescriptor* frame, uint32_t options,
                               void* const* records) {
   if (encoder == nullptr || frame == nullptr) return H264OUT_ERROR;
-  return succeeds([&] { return encoder->put_frame(*frame, options, records); });
+  return guarded([&] { return encoder->put_frame(*frame, options, records); });
 }
 
 int32_t h264OutVideoUpdateSettings(EncoderInstance* encoder, const EncoderSettings* settings) {
   if (encoder == nullptr || settings == nullptr) return H264OUT_ERROR;
-  return succeeds([&] { return encoder->update_settings(*settings); });
+  return guarded([&] { return encoder->update_settings(*settings); });
 }
 
 int32_t h264OutVideoFlush(EncoderInstance* encoder, int32_t abort) {
   if (encoder == nullptr) return H264OUT_ERROR;
-  return succeeds([&] { return encoder->flush(abort != 0); });
+  return guarded([&] { return encoder->flush(abort != 0); });
 }
 
 int32_t h264OutVideoDone(EncoderInstance* encoder, int32_t abort) {
   if (encoder == nullptr) return H264OUT_ERROR;
-  return succeeds([&] { return encoder->done(abort != 0); });
+  return guarded([&] { return encoder->done(abort != 0); });
 }
 
 int32_t h264OutVideoGetVBVState(EncoderInstance* encoder) {
@@ -88,7 +116,7 @@ int32_t h264OutVideoGetMaxBitrate() {
 // An encoder that never starts has the parameter sets.
 int32_t h264OutVideoGetParSets(void*, EncoderSettings* settings, void* buffer, uint32_t* size) {
   if (settings == nullptr || size == nullptr) return H264OUT_ERROR;
-  return succeeds([&] {
+  return guarded([&] {
     const HostCallbacks host(nullptr, HostCallbacks::MissingPrinters::kAreSilent);
     HostMemory memory;
     CVideoEncoderAVC engine(host, &memory);

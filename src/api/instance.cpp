@@ -9,6 +9,7 @@
 #include "csc/formats.h"
 #include "runtime/cpu.h"
 #include "settings/convert.h"
+#include "settings/host_settings.h"
 
 using namespace h264out;
 
@@ -76,7 +77,7 @@ bool EncoderInstance::configure(const EncoderSettings& given) {
   debug("H.264/AVC: Creating new encoder instance ...");
 
   EncoderSettings checked = given;
-  if (check_host_settings(host_, checked, 0) == H264OUT_ERROR) {
+  if (check_host_settings(host_.get_rc, &checked, 0) == SettingsResult::kInvalid) {
     debug("H.264/AVC: \t \t check settings failed.");
     return false;
   }

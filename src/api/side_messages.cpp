@@ -30,7 +30,7 @@ uint32_t frame_rate_code(double frame_rate) {
   static constexpr int32_t kPeriods[] = {1'126'120, 1'125'000, 1'080'000, 900'900,
                                          900'000,   540'000,   450'450,   450'000};
   if (frame_rate <= 1) return 0;
-  const auto period = static_cast<int32_t>(27'000'000 / frame_rate + 0.5) / 10 * 10;
+  const int64_t period = std::llround(27'000'000 / frame_rate) / 10 * 10;
   const auto found = std::find(std::begin(kPeriods), std::end(kPeriods), period);
   return found == std::end(kPeriods) ? 0 : static_cast<uint32_t>(found - std::begin(kPeriods)) + 1;
 }

@@ -10,7 +10,8 @@ uint32_t BitReader::peek(int n) {
     return 1;
   }
   uint64_t window = 0;
-  for (size_t i = position_ / 8; i < position_ / 8 + 5; ++i) window = window << 8 | (i < bytes_.size() ? bytes_[i] : 0);
+  for (size_t i = position_ / 8; i < position_ / 8 + 5; ++i)
+    window = window << 8 | (i < bytes_.size() ? bytes_[i] : 0);
   return static_cast<uint32_t>(window >> (40 - position_ % 8 - n) & ((uint64_t{1} << n) - 1));
 }
 

@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <memory_resource>
 #include <span>
 #include <vector>
@@ -57,7 +58,8 @@ class BitWriter {
 
   void store(uint64_t word) {
     if (size_ + kWord > buffer_.size()) reserve(kWord);
-    for (int i = 0; i < kWord; ++i) buffer_[size_ + i] = static_cast<uint8_t>(word >> (56 - 8 * i));
+    const uint64_t big_endian = __builtin_bswap64(word);
+    std::memcpy(buffer_.data() + size_, &big_endian, kWord);
   }
   void reserve(size_t bytes);
   uint8_t* append(size_t bytes);
@@ -69,11 +71,15 @@ class BitWriter {
 };
 
 // Takes the place of a BitWriter where only the number of bits matters.
-struct BitCounter {
-  uint32_t bits = 0;
+class BitCounter {
+ public:
+  size_t bits_written() const { return bits_; }
 
-  friend void bits_put(BitCounter& counter, uint64_t, int n) { counter.bits += n; }
+  friend void bits_put(BitCounter& counter, uint64_t, int n) { counter.bits_ += n; }
   friend void bits_flush(BitCounter&) {}
+
+ private:
+  size_t bits_ = 0;
 };
 
 // ue(v), se(v) and te(v) of clause 9.1.

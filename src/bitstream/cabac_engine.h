@@ -67,8 +67,8 @@ class CabacEncoder {
   void raw_bits(uint32_t value, int n) { bits_put(*writer_, value, n); }
 
   uint64_t bins() const { return bins_; }
-  // Position in the stream, with the bits that still wait in the coder.
-  size_t bits() const { return writer_->bits_written() + 32 * (has_word_ + ones_) + queued_; }
+  // In the whole writer, with the bits that still wait in the coder.
+  size_t bits_written() const { return writer_->bits_written() + 32 * (has_word_ + ones_) + queued_; }
 
  private:
   void renormalize() {
@@ -111,7 +111,7 @@ class CabacCost {
   void finish() { cost_ += kCabac.cost[1][kTerminateState]; }
   void raw_bits(uint32_t, int n) { cost_ += n * kBit; }
 
-  uint32_t bits() const { return (cost_ + kBit / 2) / kBit; }
+  size_t bits_written() const { return (cost_ + kBit / 2) / kBit; }
 
  private:
   static constexpr uint32_t kBit = 1 << 16;

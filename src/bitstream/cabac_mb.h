@@ -18,6 +18,8 @@ class CabacMb {
 
   explicit CabacMb(Engine& engine) : engine_(engine) {}
 
+  size_t bits_written() const { return engine_.bits_written(); }
+
   // end_of_slice_flag of the macroblock (or pair) before, and mb_skip_flag.
   void begin(const MbContext& c, const MbHistory& history) {
     if (history.any && !c.is_bottom_of_pair()) engine_.terminate_not();

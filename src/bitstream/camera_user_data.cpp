@@ -76,7 +76,7 @@ void write_time_code(SeiWriter& sei, const EncPicture& picture, size_t size) {
   if (const int mbit_class = video_type_mbit_class(settings.VideoType)) content[23] = mbit_class;
   content[25] = settings.FormatClassCode;
   content[26] = 0x10;
-  sei.message(kPayloadUserDataUnregistered, message.bytes());
+  sei.user_data(kPayloadUserDataUnregistered, message.bytes());
   sei.close();
 }
 
@@ -85,7 +85,7 @@ void write_vanc(SeiWriter& sei, const EncPicture& picture, size_t size, size_t e
   if (const SrcAncillaryData* ancillary = picture.source->ancillary)
     std::copy_n(ancillary->vanc.begin(), std::min(ancillary->vanc.size(), message.content_size() - 4),
                 message.content() + 4);
-  sei.message(kPayloadUserDataUnregistered, message.bytes().first(sei.fitting_size(message.bytes(), end)));
+  sei.user_data(kPayloadUserDataUnregistered, message.bytes().first(sei.fitting_size(message.bytes(), end)));
   sei.close();
 }
 
@@ -113,7 +113,9 @@ void write_user_data_area(SeiWriter& sei, const EncPicture& picture) {
   const size_t begin = out.bytes_written() > kDelimiterSize ? out.bytes_written() : 0;
   const size_t area = is_720_lines(params) ? 5120 : 9216;
   const bool sectors = video_type_has(params.settings.VideoType, kTypeRp2027Intra);
-  const auto end_of_sector = [&](size_t at) { return begin + (at - begin + kSector - 1) / kSector * kSector; };
+  const auto end_of_sector = [&](size_t at) {
+    return begin + (at - begin + kSector - 1) / kSector * kSector;
+  };
 
   const UserDataList& items = *picture.source->user_data;
   std::pmr::vector<uint8_t> payload(items.get_allocator());
@@ -127,7 +129,7 @@ void write_user_data_area(SeiWriter& sei, const EncPicture& picture) {
       payload.resize(payload.size() + end - sei.end_with(payload), 0xFF);
       payload.resize(sei.fitting_size(payload, end));
     }
-    sei.message(kPayloadUserDataUnregistered, payload);
+    sei.user_data(kPayloadUserDataUnregistered, payload);
     if (sectors && sei.single_messages()) nal_pad_to_size(out, 0, end_of_sector(out.bytes_written()));
   }
   sei.close();

@@ -16,6 +16,8 @@ class CavlcMb {
 
   explicit CavlcMb(Sink& sink) : sink_(sink) {}
 
+  size_t bits_written() const { return sink_.bits_written(); }
+
   // mb_skip_run
   void begin(const MbContext& c, MbHistory& history) {
     if (c.slice.type == kSliceI) return;

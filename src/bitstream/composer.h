@@ -10,8 +10,8 @@
 // What stands in front of the slices of a picture: delimiter, parameter sets and SEI messages.
 namespace h264out {
 
-// True for the pictures with which a buffering period of the buffer model begins: IDR pictures, and I pictures
-// with a sequence parameter set or a recovery point. picture/ marks them kPicBufferingPeriod.
+// True for the pictures with which a buffering period of the buffer model begins: IDR pictures, and I
+// pictures with a sequence parameter set or a recovery point. picture/ marks them kPicBufferingPeriod.
 bool begins_buffering_period(const EncPicture& picture);
 
 // What was written, for the host.

@@ -115,29 +115,26 @@ void put_recovery_point(BitWriter& out) {
 
 void put_frame_packing(BitWriter& out, int arrangement_type) {
   constexpr int kTemporalInterleaving = 5;
-  bits_put_ue(out, 0);                  // frame_packing_arrangement_id
-  bits_put(out, 0, 1);                  // frame_packing_arrangement_cancel_flag
+  bits_put_ue(out, 0);  // frame_packing_arrangement_id
+  bits_put(out, 0, 1);  // frame_packing_arrangement_cancel_flag
   bits_put(out, arrangement_type, 7);
-  bits_put(out, 0, 1);                  // quincunx_sampling_flag
-  bits_put(out, 1, 6);                  // content_interpretation_type: frame 0 is the left view
-  bits_put(out, 0, 6);                  // flipping, field views, current frame, self-contained frames
+  bits_put(out, 0, 1);  // quincunx_sampling_flag
+  bits_put(out, 1, 6);  // content_interpretation_type: frame 0 is the left view
+  bits_put(out, 0, 6);  // flipping, field views, current frame, self-contained frames
   if (arrangement_type != kTemporalInterleaving) bits_put(out, 0, 16);  // grid positions
-  bits_put(out, 0, 8);                  // frame_packing_arrangement_reserved_byte
-  bits_put_ue(out, 1);                  // frame_packing_arrangement_repetition_period
-  bits_put(out, 0, 1);                  // frame_packing_arrangement_extension_flag
+  bits_put(out, 0, 8);  // frame_packing_arrangement_reserved_byte
+  bits_put_ue(out, 1);  // frame_packing_arrangement_repetition_period
+  bits_put(out, 0, 1);  // frame_packing_arrangement_extension_flag
   end_payload(out);
 }
 
-SeiWriter::SeiWriter(BitWriter& out, BitWriter& rbsp, BitWriter& payload, bool single_messages, bool start_code)
-    : out_(out),
-      rbsp_(rbsp),
-      payload_(payload),
-      single_messages_(single_messages),
-      start_code_(start_code) {
+SeiWriter::SeiWriter(BitWriter& out, BitWriter& rbsp, BitWriter& payload, bool single_messages,
+                     bool start_code)
+    : out_(out), rbsp_(rbsp), payload_(payload), single_messages_(single_messages), start_code_(start_code) {
   bits_reset(rbsp_);
 }
 
-void SeiWriter::message(SeiPayloadType type, std::span<const uint8_t> payload) {
+void SeiWriter::user_data(SeiPayloadType type, std::span<const uint8_t> payload) {
   put_message(rbsp_, type, payload);
   if (single_messages_) close();
 }

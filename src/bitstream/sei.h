@@ -25,8 +25,8 @@ struct PicTiming {
   uint32_t cpb_removal_delay = 0;  // in field ticks, as dpb_output_delay
   uint32_t dpb_output_delay = 0;
   uint8_t pic_struct = 0;
-  bool has_clock = false;    // a clock timestamp for every NumClockTS
-  bool full_clock = false;   // with all its fields, even if they are 0
+  bool has_clock = false;   // a clock timestamp for every NumClockTS
+  bool full_clock = false;  // with all its fields, even if they are 0
   ClockTimestamp clock;
 };
 
@@ -41,16 +41,16 @@ void put_frame_packing(BitWriter& out, int arrangement_type);
 // Collects messages in an SEI NAL unit, or gives each a unit of its own.
 class SeiWriter {
  public:
-  // Appends units to `out`; `rbsp` and `payload` are free while this object exists.
+  // Appends units to `out`. `rbsp` holds the unit in the making, `payload` is free between messages.
   SeiWriter(BitWriter& out, BitWriter& rbsp, BitWriter& payload, bool single_messages, bool start_code);
 
   template <class Put, class... Arguments>
   void message(SeiPayloadType type, Put put_payload, const Arguments&... arguments) {
     bits_reset(payload_);
     put_payload(payload_, arguments...);
-    message(type, payload_.bytes());
+    user_data(type, payload_.bytes());
   }
-  void message(SeiPayloadType type, std::span<const uint8_t> payload);
+  void user_data(SeiPayloadType type, std::span<const uint8_t> payload);
 
   // Ends the unit, if there is anything in it.
   void close();
@@ -64,7 +64,6 @@ class SeiWriter {
   bool single_messages() const { return single_messages_; }
 
  private:
-
   BitWriter& out_;
   BitWriter& rbsp_;
   BitWriter& payload_;

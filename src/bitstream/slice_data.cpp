@@ -17,9 +17,10 @@ void count_macroblock(RcSliceStats& stats, const MbInfo& mb) {
 }
 
 template <class Coder>
-void count_with(Coder coder, const MbContext& context, MbHistory& history, const int16_t* levels) {
+uint32_t count_with(Coder coder, const MbContext& context, MbHistory& history, const int16_t* levels) {
   MacroblockLayer<Coder> layer(coder, context, history, levels);
   if (layer.code_header()) layer.code_residual();
+  return static_cast<uint32_t>(coder.bits_written());
 }
 
 }  // namespace
@@ -45,27 +46,23 @@ SliceDataWriter::SliceDataWriter(const SliceSyntax& slice, BitWriter& out)
   cabac_.contexts = cabac_init_contexts(slice.type == kSliceI, slice.qp);
 }
 
-template <class Coder, class Position>
-const int16_t* SliceDataWriter::write(Coder coder, Position bits, int32_t address, const int16_t* levels) {
+template <class Coder>
+const int16_t* SliceDataWriter::write(Coder coder, int32_t address, const int16_t* levels) {
   const MbInfo& mb = slice_.mbs[address];
   const MbContext context(slice_, mb, address);
   MacroblockLayer<Coder> layer(coder, context, history_, levels);
-  const size_t begin = bits();
+  const size_t begin = coder.bits_written();
   const bool coded = layer.code_header();
-  const size_t header_end = bits();
+  const size_t header_end = coder.bits_written();
   if (coded) levels = layer.code_residual();
   stats_.header_bits += header_end - begin;
-  stats_.residual_bits += bits() - header_end;
+  stats_.residual_bits += coder.bits_written() - header_end;
   count_macroblock(stats_, mb);
   return levels;
 }
 
 const int16_t* SliceDataWriter::write_macroblock(int32_t address, const int16_t* levels) {
-  if (slice_.cabac)
-    return write(
-        CabacMb(cabac_), [&] { return cabac_.bits(); }, address, levels);
-  return write(
-      CavlcMb(out_), [&] { return out_.bits_written(); }, address, levels);
+  return slice_.cabac ? write(CabacMb(cabac_), address, levels) : write(CavlcMb(out_), address, levels);
 }
 
 void SliceDataWriter::finish() {
@@ -83,12 +80,10 @@ uint32_t count_macroblock_bits(const SliceSyntax& slice, MbRateState& state, con
   const MbContext context(slice, mb, address);
   if (slice.cabac) {
     CabacCost cost(state.contexts);
-    count_with(CabacMb(cost), context, state.history, levels);
-    return cost.bits();
+    return count_with(CabacMb(cost), context, state.history, levels);
   }
   BitCounter counter;
-  count_with(CavlcMb(counter), context, state.history, levels);
-  return counter.bits;
+  return count_with(CavlcMb(counter), context, state.history, levels);
 }
 
 }  // namespace h264out

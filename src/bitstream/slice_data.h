@@ -31,8 +31,8 @@ class SliceDataWriter {
   uint64_t cabac_bins() const { return cabac_.bins(); }
 
  private:
-  template <class Coder, class Position>
-  const int16_t* write(Coder coder, Position bits, int32_t address, const int16_t* levels);
+  template <class Coder>
+  const int16_t* write(Coder coder, int32_t address, const int16_t* levels);
 
   const SliceSyntax slice_;
   BitWriter& out_;

@@ -50,7 +50,7 @@ void set_weights(const EncPicture& picture, SliceHeaderFields& fields) {
   fields.luma_log2_weight_denom = 5;
   for (int list = 0; list < fields.lists(); ++list) {
     for (int i = 0; i < fields.num_ref_idx_active[list]; ++i) {
-      PredWeight& weight = fields.weights[list][i];
+      RefWeightSyntax& weight = fields.weights[list][i];
       weight.luma_flag = weight.chroma_flag = true;
       weight.luma_weight = tables.luma_weight[list][i];
       weight.luma_offset = tables.luma_offset[list][i];
@@ -78,7 +78,7 @@ void put_weight_table(BitWriter& out, const SliceHeaderFields& fields, const Seq
   if (has_chroma) bits_put_ue(out, fields.chroma_log2_weight_denom);
   for (int list = 0; list < fields.lists(); ++list) {
     for (int i = 0; i < fields.num_ref_idx_active[list]; ++i) {
-      const PredWeight& weight = fields.weights[list][i];
+      const RefWeightSyntax& weight = fields.weights[list][i];
       bits_put(out, weight.luma_flag, 1);
       if (weight.luma_flag) {
         bits_put_se(out, weight.luma_weight);

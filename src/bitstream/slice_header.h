@@ -21,7 +21,7 @@ struct RefModification {
   uint32_t abs_diff_pic_num_minus1 = 0;
 };
 
-struct PredWeight {
+struct RefWeightSyntax {
   bool luma_flag = false;
   bool chroma_flag = false;
   int16_t luma_weight = 0;
@@ -47,7 +47,7 @@ struct SliceHeaderFields {
   std::array<RefModification, kMaxRefs + 1> modifications[2];
   uint8_t luma_log2_weight_denom = 0;
   uint8_t chroma_log2_weight_denom = 0;
-  std::array<PredWeight, kMaxRefs> weights[2];
+  std::array<RefWeightSyntax, kMaxRefs> weights[2];
   bool adaptive_ref_pic_marking_mode_flag = false;
   std::array<RefMarking, 3> marking;  // operation 0 ends the list
   int32_t slice_qp_delta = 0;

@@ -11,8 +11,8 @@ struct TimeCode {
   int32_t hours = 0, minutes = 0, seconds = 0, frames = 0;
 };
 
-// The label of a frame. With drop_frame the counting of 29.97 frames per second is used where the rate is that
-// or its double. At 50 frames per second and above, pairs of frames share a label.
+// The label of a frame. With drop_frame the counting of 29.97 frames per second is used where the rate is
+// that or its double. At 50 frames per second and above, pairs of frames share a label.
 TimeCode frame_to_timecode(uint32_t frame, double frame_rate, bool drop_frame);
 
 // The clock timestamp of picture timing (clause D.1.3).

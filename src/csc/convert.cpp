@@ -1,17 +1,115 @@
-#include <cstring>
+#include <algorithm>
+#include <exception>
+#include <new>
 
 #include "csc/checks.h"
 #include "csc/colour.h"
-#include "csc/csc.h"
+#include "csc/margins.h"
+#include "csc/planned_conversion.h"
+#include "runtime/cpu.h"
 #include "runtime/memory.h"
+#include "runtime/thread_pool.h"
 
 namespace h264out {
+namespace {
+
+constexpr int32_t kMostThreads = 128;
+
+bool looks_like(const CscFrameDesc& a, const CscFrameDesc& b) {
+  CscFrameDesc moved = a;
+  moved.plane = b.plane;
+  return moved == b;
+}
+
+// The best level of the processor that the options leave.
+CpuLevel kernel_level(uint32_t option_bits) {
+  CpuLevel level = cpu_level(0);
+  if ((option_bits & CSC_OPT_NO_AVX2) != 0) level = std::min(level, CpuLevel::avx);
+  if ((option_bits & CSC_OPT_NO_SSE41) != 0) level = std::min(level, CpuLevel::ssse3);
+  if ((option_bits & CSC_OPT_NO_SSE2) != 0) level = CpuLevel::plain;
+  return level;
+}
+
+int32_t thread_count(const CscOptions& options, uint32_t height) {
+  if ((options.option_bits & CSC_OPT_SINGLE_THREAD) != 0) return 1;
+  const int32_t wanted = options.threads > 0 ? options.threads : processor_count();
+  return std::clamp(wanted, 1, std::min(kMostThreads, std::max(1, static_cast<int32_t>(height) / kRowCycle)));
+}
+
+// The same frame upside down.
+CscFrameDesc flipped(const CscFrameDesc& frame) {
+  const CscFormatInfo& info = csc_format_info(frame.format);
+  CscFrameDesc result = frame;
+  for (uint32_t plane = 0; plane < info.planes(); plane++) {
+    result.plane[plane] += ptrdiff_t{info.plane_rows(plane, frame.height) - 1} * frame.line_size[plane];
+    result.line_size[plane] = -frame.line_size[plane];
+  }
+  return result;
+}
+
+// The source with what lies beside it and may be read.
+CscFrameDesc widened(const CscFrameDesc& frame) {
+  const CscFormatInfo& info = csc_format_info(frame.format);
+  CscFrameDesc result = frame;
+  result.width += frame.extra_left + frame.extra_right;
+  for (uint32_t plane = 0; plane < info.planes(); plane++) {
+    result.plane[plane] -= info.row_bytes(plane, frame.extra_left);
+  }
+  return result;
+}
+
+}  // namespace
 
 struct CscContext {
-  explicit CscContext(std::pmr::memory_resource* resource) : memory(resource) {}
+  explicit CscContext(std::pmr::memory_resource* resource)
+      : memory(resource), tables(resource), conversion(resource) {}
 
-  std::pmr::memory_resource* memory;
+  CscResult convert(CscFrameDesc destination, CscFrameDesc source, const CscOptions& options);
+  SharedThreadPool* pool_for(const CscOptions& options, int32_t threads);
+
+  std::pmr::memory_resource* const memory;
+  XyzTables tables;
+  PlannedConversion conversion;
+  // For which it was planned.
+  bool planned = false;
+  CscFrameDesc destination;
+  CscFrameDesc source;
+  CscOptions options;
+  Owned<SharedThreadPool> own_pool;
 };
+
+CscResult CscContext::convert(CscFrameDesc to, CscFrameDesc from, const CscOptions& wanted) {
+  to.colour = complete_colour(to.colour);
+  from.colour = complete_colour(from.colour);
+  from = widened(from);
+  to = apply_margins(to, wanted, tables, memory);
+  if (wanted.flip) to = flipped(to);
+  const int32_t threads = thread_count(wanted, to.height);
+  if (!planned || !looks_like(to, destination) || !looks_like(from, source) || wanted != options) {
+    planned = false;
+    const CscResult result = conversion.plan(to, from, wanted, threads, tables);
+    if (result != CscResult::kOk) return result;
+    destination = to;
+    source = from;
+    options = wanted;
+    planned = true;
+  }
+  conversion.run(csc_kernels(kernel_level(wanted.option_bits)), to, from, pool_for(wanted, threads));
+  return CscResult::kOk;
+}
+
+// The caller's pool, or one of the context's own, which is kept while it has the right size.
+SharedThreadPool* CscContext::pool_for(const CscOptions& wanted, int32_t threads) {
+  if (wanted.pool != nullptr || threads == 1) {
+    if (wanted.pool != nullptr) own_pool.reset();
+    return wanted.pool;
+  }
+  if (own_pool == nullptr || own_pool->worker_count() != threads - 1) {
+    own_pool.reset();
+    own_pool = make_owned<SharedThreadPool>(memory, threads - 1, memory);
+  }
+  return own_pool.get();
+}
 
 void CscDestroy::operator()(CscContext* context) const noexcept {
   Disposer<CscContext>(context->memory)(context);
@@ -23,24 +121,13 @@ CscContextPtr csc_create(std::pmr::memory_resource* memory) try {
   return nullptr;
 }
 
-CscResult csc_convert(CscContext&, const CscFrameDesc& destination, const CscFrameDesc& source,
-                      const CscOptions& options) {
+CscResult csc_convert(CscContext& context, const CscFrameDesc& destination, const CscFrameDesc& source,
+                      const CscOptions& options) try {
   if (!frames_are_valid(destination, source, options)) return CscResult::kInvalid;
-  const bool same = source.format == destination.format && source.width == destination.width &&
-                    source.height == destination.height &&
-                    ((source.flags ^ destination.flags) & CSC_FRAME_FULL_RANGE) == 0 &&
-                    complete_colour(source.colour) == complete_colour(destination.colour) &&
-                    options.chroma_v_mode == 0;
-  if (!same) return CscResult::kNoPlan;
-  const CscFormatInfo& info = csc_format_info(source.format);
-  for (uint32_t plane = 0; plane < info.planes(); plane++) {
-    const size_t bytes = info.row_bytes(plane, source.width);
-    for (ptrdiff_t row = 0; row < info.plane_rows(plane, source.height); row++) {
-      std::memcpy(destination.plane[plane] + row * destination.line_size[plane],
-                  source.plane[plane] + row * source.line_size[plane], bytes);
-    }
-  }
-  return CscResult::kOk;
+  const FloatModeGuard guard;
+  return context.convert(destination, source, options);
+} catch (const std::exception&) {  // no memory, or no threads
+  return CscResult::kNoMemory;
 }
 
 }  // namespace h264out

@@ -66,6 +66,8 @@ struct CscFrameDesc {
   CscColour colour;
   std::array<CscSiting, 2> sample_pos{};  // of luma or RGB planes, and of chroma planes
   uint32_t flags = 0;                     // CscFrameFlags
+
+  bool operator==(const CscFrameDesc&) const = default;
 };
 
 enum CscOptionBits : uint32_t {

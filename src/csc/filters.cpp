@@ -164,6 +164,24 @@ void design_shrinking(FilterDesign& design, int32_t ratio, float offset, FilterC
   design.phases.assign(1, quantise(weights, 4, design.shift, ratio / 2 - 2));
 }
 
+void design_from_field(FilterDesign& design, int32_t from, int32_t to, bool odd, FilterCurve curve,
+                       bool deep) {
+  const int32_t distance = 2 * from;  // of the field's rows in rows of the picture
+  if (distance < to) return design_shrinking(design, to / distance, kCentredShrinking, curve, deep);
+  if (distance == to) {
+    design.phases.assign(1, FilterTaps{0, {1 << 6}});
+    design.step = 1;
+    design.shift = 6;
+    return;
+  }
+  // Rows that stand where the field has one are its rows; those between are made from it.
+  const int32_t ratio = distance / to;
+  const float first_row =
+      (odd ? 0.5f : 0.0f) + 0.25f * static_cast<float>(ratio - 2) / static_cast<float>(ratio);
+  design_enlarging(design, ratio, -1 - first_row, curve, deep);
+  for (FilterTaps& taps : design.phases) taps.first++;
+}
+
 void design_resizing(FilterDesign& design, uint32_t from, uint32_t to, FilterCurve curve) {
   const uint32_t divisor = std::gcd(from, to);
   const int64_t step = from / divisor, count = to / divisor;

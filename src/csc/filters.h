@@ -35,6 +35,11 @@ constexpr float centred_enlarging(int32_t ratio) {
 }
 inline constexpr float kCentredShrinking = 0.5f;
 
+// From the even or odd rows of a plane alone, with one sample for every `from` rows of the picture, to all of
+// its rows with one for every `to`. Rows of the source are counted in the field.
+void design_from_field(FilterDesign& design, int32_t from, int32_t to, bool odd, FilterCurve curve,
+                       bool deep);
+
 // Any other change of size.
 void design_resizing(FilterDesign& design, uint32_t from, uint32_t to, FilterCurve curve);
 

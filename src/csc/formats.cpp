@@ -197,10 +197,15 @@ constexpr int64_t round_up_16(int64_t value) {
 
 }  // namespace
 
+CscFormatInfo::Unit CscFormatInfo::unit(uint32_t plane) const {
+  if (packing == CscPacking::kPacked) return {group_bytes, group_pixels};
+  const bool pairs = packing == CscPacking::kSemiPlanar && plane == 1;
+  return {static_cast<uint8_t>(pairs ? 2 * group_bytes : group_bytes), plane == 0 ? luma_h : chroma_h};
+}
+
 uint64_t CscFormatInfo::row_bytes(uint32_t plane, uint32_t width) const {
-  if (packing == CscPacking::kPacked) return uint64_t{divide_up(width, group_pixels)} * group_bytes;
-  const uint64_t samples = divide_up(width, plane == 0 ? luma_h : chroma_h);
-  return samples * group_bytes * (packing == CscPacking::kSemiPlanar && plane == 1 ? 2 : 1);
+  const Unit part = unit(plane);
+  return uint64_t{divide_up(width, part.pixels)} * part.bytes;
 }
 
 uint32_t CscFormatInfo::plane_rows(uint32_t plane, uint32_t height) const {

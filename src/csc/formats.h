@@ -35,7 +35,13 @@ struct CscFormatInfo {
   uint32_t planes() const {
     return packing == CscPacking::kPlanar ? 3 : packing == CscPacking::kPacked ? 1 : 2;
   }
-  // Bytes of a row of `width` pixels, the last group whole.
+  // The smallest part of a plane's row with whole samples.
+  struct Unit {
+    uint8_t bytes;
+    uint8_t pixels;
+  };
+  Unit unit(uint32_t plane) const;
+  // Bytes of a row of `width` pixels, its last unit whole.
   uint64_t row_bytes(uint32_t plane, uint32_t width) const;
   uint32_t plane_rows(uint32_t plane, uint32_t height) const;
 };

@@ -103,6 +103,11 @@ void set_steps(Conversion& conversion, uint8_t main_pixels, std::initializer_lis
   std::ranges::copy(tail.size() != 0 ? tail : main, conversion.tail);
 }
 
+void change_standard(Conversion& c, bool in_float, bool deep) {
+  if (in_float) return set_steps(c, 8, {S::kToCentredReals, S::kMix, S::kToYccCodes});
+  set_steps(c, 1, {deep ? S::kChangeStandardDeep : S::kChangeStandard});
+}
+
 void stay_in_model(Conversion& c) {
   if (c.from == F::kB32F) return set_steps(c, 4, {S::kScale, S::kToCodes}, {S::kScale, S::kCutToCodes});
   if (c.to == F::kB32F) return set_steps(c, 1, {S::kToReals, S::kDivideBy255});
@@ -190,6 +195,7 @@ void choose_steps(Conversion& conversion, bool in_float) {
   const CscFormatInfo& from = csc_format_info(conversion.from);
   const CscModel to = csc_format_info(conversion.to).model;
   const bool deep = from.depth > 8;
+  if (conversion.from == conversion.to) return change_standard(conversion, in_float, deep);
   if (from.model == to) return stay_in_model(conversion);
   switch (from.model) {
     case CscModel::kYcc:

@@ -9,8 +9,6 @@ namespace {
 
 using F = CscFormat;
 
-constexpr uint32_t kPlanes = 3;
-
 void set_levels(PictureState& state, uint32_t plane) {
   ComponentState& component = state.components[plane];
   const uint32_t scale = 1u << (component.depth - 8);
@@ -21,16 +19,6 @@ void set_levels(PictureState& state, uint32_t plane) {
 
 void set_levels(PictureState& state) {
   for (uint32_t plane = 0; plane < kPlanes; plane++) set_levels(state, plane);
-}
-
-PictureState state_of(const CscFrameDesc& frame) {
-  const CscFormatInfo& info = csc_format_info(frame.format);
-  PictureState state{info.model, frame.format, (frame.flags & CSC_FRAME_FULL_RANGE) != 0, {}};
-  state.components[0] = {frame.width, frame.height, 1, info.luma_h, info.depth};
-  state.components[1] =
-      state.components[2] = {frame.width, frame.height, info.chroma_v, info.chroma_h, info.depth};
-  set_levels(state);
-  return state;
 }
 
 bool is_planar(const PictureState& state) {
@@ -237,6 +225,29 @@ CscResult Planner::run() {
 }
 
 }  // namespace
+
+size_t PictureState::row_bytes(uint32_t plane) const {
+  const ComponentState& component = components[plane];
+  if (format != CscFormat::kNone) return csc_format_info(format).row_bytes(plane, component.width);
+  return component.samples() * (component.depth > 8 ? size_t{2} : size_t{1});
+}
+
+PictureState state_of(const CscFrameDesc& frame) {
+  const CscFormatInfo& info = csc_format_info(frame.format);
+  PictureState state{info.model, frame.format, (frame.flags & CSC_FRAME_FULL_RANGE) != 0, {}};
+  state.components[0] = {frame.width, frame.height, 1, info.luma_h, info.depth};
+  state.components[1] =
+      state.components[2] = {frame.width, frame.height, info.chroma_v, info.chroma_h, info.depth};
+  set_levels(state);
+  return state;
+}
+
+CscFormat planar_twin(CscFormat format) {
+  CscFrameDesc frame;
+  frame.format = format;
+  const PictureState state = state_of(frame);
+  return planar_format(state, state.model);
+}
 
 CscResult plan_stages(Plan& plan, const CscFrameDesc& destination, const CscFrameDesc& source,
                       const CscOptions& options) {

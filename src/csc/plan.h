@@ -8,6 +8,10 @@
 
 namespace h264out {
 
+inline constexpr uint32_t kPlanes = 3;  // at most
+// After so many rows of the picture, every sampling of chroma begins anew.
+inline constexpr int32_t kRowCycle = 4;
+
 // One component of a picture somewhere on its way; of a planar picture, the plane with this number.
 struct ComponentState {
   uint32_t width = 0;  // of the picture, in pixels
@@ -26,8 +30,17 @@ struct PictureState {
   CscModel model = CscModel::kYcc;
   CscFormat format = CscFormat::kNone;  // kNone where the planes are changed one after the other
   bool full_range = false;
-  std::array<ComponentState, 3> components;
+  std::array<ComponentState, kPlanes> components;
+
+  // Bytes of a row of one of its planes.
+  size_t row_bytes(uint32_t plane) const;
 };
+
+// What a frame is like at either end.
+PictureState state_of(const CscFrameDesc& frame);
+
+// The planar layout with the same samples as `format`.
+CscFormat planar_twin(CscFormat format);
 
 enum class StageKind : uint8_t {
   // On all planes.

@@ -23,9 +23,13 @@ float encode_rgb(float light, bool gamma22) {
   return light <= 0.0031308f ? 12.92f * light : 1.055f * std::pow(light, 0.41666666f) - 0.055f;
 }
 
-float largest_code(uint32_t depth) { return static_cast<float>((1u << depth) - 1); }
+float largest_code(uint32_t depth) {
+  return static_cast<float>((1u << depth) - 1);
+}
 
-float fraction(size_t step, size_t steps) { return static_cast<float>(step) / static_cast<float>(steps - 1); }
+float fraction(size_t step, size_t steps) {
+  return static_cast<float>(step) / static_cast<float>(steps - 1);
+}
 
 float encode_xyz(float light, uint32_t depth, float white) {
   return std::pow(light * white / kCinemaWhite, kCinemaInverse) * largest_code(depth);
@@ -60,9 +64,8 @@ const float* XyzTables::xyz_to_linear(uint32_t depth, float white) {
 }
 
 const float* XyzTables::linear_to_xyz(uint32_t depth, float white) {
-  return linear_to_xyz_.fill(kLinearEntries, {static_cast<float>(depth), white}, [&](size_t light) {
-    return encode_xyz(fraction(light, 65536), depth, white);
-  });
+  return linear_to_xyz_.fill(kLinearEntries, {static_cast<float>(depth), white},
+                             [&](size_t light) { return encode_xyz(fraction(light, 65536), depth, white); });
 }
 
 const uint16_t* XyzTables::linear_to_xyz_fixed(uint32_t depth, float white) {
@@ -72,9 +75,9 @@ const uint16_t* XyzTables::linear_to_xyz_fixed(uint32_t depth, float white) {
 }
 
 const float* XyzTables::rgb_to_linear(uint32_t steps, bool gamma22) {
-  return rgb_to_linear_.fill(steps, {static_cast<float>(steps), static_cast<float>(gamma22)}, [&](size_t step) {
-    return decode_rgb(fraction(step, steps), gamma22) * 65535.0f;
-  });
+  return rgb_to_linear_.fill(
+      steps, {static_cast<float>(steps), static_cast<float>(gamma22)},
+      [&](size_t step) { return decode_rgb(fraction(step, steps), gamma22) * 65535.0f; });
 }
 
 const uint16_t* XyzTables::rgb_to_linear_fixed(uint32_t steps, bool gamma22) {

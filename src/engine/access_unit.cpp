@@ -17,7 +17,7 @@ uint32_t raw_mb_bits(const CodingParams& params, PictureType type) {
 
 }  // namespace
 
-int64_t assemble_access_unit(EncPictureJob& job, const CComposer& composer, RateControl& committed,
+int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateControl& committed,
                              const RateControl& planning) {
   EncPicture& picture = *job.picture;
   const InternalSettings& settings = picture.params->settings;

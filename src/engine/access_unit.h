@@ -10,7 +10,7 @@ namespace h264out {
 // Puts the headers and the written slices of a picture into its access unit, with the padding that its format
 // asks for, and tells the committed controller what the slices cost. Returns the size of the slices in bits.
 // Repeatable: a picture that is coded again gets the same headers.
-int64_t assemble_access_unit(EncPictureJob& job, const CComposer& composer, RateControl& committed,
+int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateControl& committed,
                              const RateControl& planning);
 
 // Once the size is accepted: filler data that a constant rate needs.
@@ -18,6 +18,6 @@ void finish_access_unit(EncPictureJob& job, const RateControl& committed);
 
 // Puts the host's coded access unit in the picture's place, with parameter sets, identifiers and time code
 // that fit into this stream.
-void take_given_access_unit(EncPictureJob& job, const CComposer& composer);
+void take_given_access_unit(EncPictureJob& job);
 
 }  // namespace h264out

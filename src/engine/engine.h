@@ -5,10 +5,12 @@
 #include <memory_resource>
 #include <span>
 
+#include "engine/settings_changes.h"
 #include "engine/statistics.h"
 #include "engine/video_callback.h"
 #include "inque/encode_request.h"
 #include "runtime/host_callbacks.h"
+#include "runtime/memory.h"
 #include "settings/internal_settings.h"
 
 namespace h264out {
@@ -17,6 +19,8 @@ namespace h264out {
 // any.
 //
 //   SetSettings, Start, PutFrame ..., Flush, [PutFrame ..., Flush,] Drain, FinishStream, Stop, [Start ...]
+//
+// Flush and PutFrame fail when they are called from the callback.
 class CVideoEncoderAVC {
  public:
   enum State : int32_t { kCreated = 0, kRunning = 1, kStopped = 2 };
@@ -26,13 +30,15 @@ class CVideoEncoderAVC {
   CVideoEncoderAVC(const HostCallbacks& host, std::pmr::memory_resource* memory);
   ~CVideoEncoderAVC();  // stops a running engine
 
-  State GetState() const;
+  State GetState() const { return state_; }
 
   // Clamps the record and keeps it for the next Start. False: no valid settings come out of it, nothing is
   // kept.
   bool SetSettings(InternalSettings settings, const FrameInfo& frame);
-  const InternalSettings& GetSettings() const;  // as clamped, with changes made while running
-  const FrameInfo& GetFrameInfo() const;
+  const InternalSettings& GetSettings() const {
+    return settings_;
+  }  // as clamped, with changes made while running
+  const FrameInfo& GetFrameInfo() const { return frame_; }
   // While running: tools change with the next picture, everything else with the next IDR picture behind the
   // frames put so far. False: refused, nothing changes.
   bool UpdateSettings(InternalSettings settings);
@@ -46,10 +52,8 @@ class CVideoEncoderAVC {
   // End of the input: returns when every frame put so far has been delivered. More frames may follow. False:
   // a frame could not be delivered.
   bool Flush();
-  // Stops the loop; frames still in the encoder are dropped.
+  // Stops the loop; frames still in the encoder are dropped, and further ones refused.
   void Drain();
-  // After Drain: takes frames again, which begin with an IDR picture.
-  bool Restart();
   // After Drain: delivers the end-of-sequence unit if the settings ask for one.
   bool FinishStream();
   void Stop();
@@ -61,8 +65,17 @@ class CVideoEncoderAVC {
 
  private:
   struct Run;
-  struct Members;
-  std::unique_ptr<Members> members_;
+
+  CodingParamsPtr derive() const;
+
+  const HostCallbacks& host_;
+  std::pmr::memory_resource* const memory_;
+  State state_ = kCreated;
+  InternalSettings settings_;
+  FrameInfo frame_;
+  std::pmr::vector<uint8_t> config_param_set_;
+  EncoderStatistics last_statistics_;  // of the run that has ended
+  Owned<Run> run_;
 };
 
 }  // namespace h264out

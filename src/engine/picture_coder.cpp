@@ -13,11 +13,11 @@ namespace h264out {
 PictureCoder::PictureCoder(const Setup& setup)
     : setup_(setup),
       params_(setup.params),
-      tools_(make_slice_tools(*params_, setup.level, setup.memory)),
+      tools_(make_slice_tools(*params_, setup.memory)),
       queue_(params_, setup.source, setup.parallel_pictures + 1, setup.memory),
       dpb_(params_, setup.parallel_pictures, setup.level, setup.memory),
       qp_map_(*params_),
-      composer_(params_, setup.memory),
+      composer_(setup.memory),
       committed_(RateControl::create(params_, setup.stats, setup.memory)),
       planning_(RateControl::create(params_, nullptr, setup.memory)),
       jobs_(setup.memory),
@@ -40,7 +40,7 @@ LoopServices::Fetched PictureCoder::fetch(int slot) {
     change_settings();
   } else if (CodingParamsPtr params = setup_.changes.apply_tools(params_, setup_.memory); params != params_) {
     params_ = std::move(params);
-    tools_ = make_slice_tools(*params_, setup_.level, setup_.memory);
+    tools_ = make_slice_tools(*params_, setup_.memory);
     queue_.set_params(params_);
   }
 
@@ -51,7 +51,7 @@ LoopServices::Fetched PictureCoder::fetch(int slot) {
   last_frame_ = frame;
   in_flight_.push_back(slot);
   if (!frame->given_access_unit.empty()) {
-    take_given_access_unit(j, composer_);
+    take_given_access_unit(j);
     return Fetched::kGivenPicture;
   }
   j.picture->recon = dpb_.GetPictureBuffer(*j.picture);
@@ -65,10 +65,9 @@ void PictureCoder::change_settings() {
   params_ = setup_.changes.apply_all(
       *params_, [this](const char* text) { setup_.host.wrn_printf("H.264/AVC Warning: %s", text); },
       setup_.memory);
-  tools_ = make_slice_tools(*params_, setup_.level, setup_.memory);
+  tools_ = make_slice_tools(*params_, setup_.memory);
   queue_.set_params(params_);
   dpb_.set_params(params_);
-  composer_.set_params(params_);
   for (auto* controller : {&committed_, &planning_}) {
     auto next =
         RateControl::create(params_, controller == &committed_ ? setup_.stats : nullptr, setup_.memory);
@@ -251,7 +250,6 @@ LoopServices::Verdict PictureCoder::judge_size(int slot) {
   committed_->EndPicture(picture, size, true);
   finish_access_unit(j, *committed_);
   committed_->giveup_flag = planning_->giveup_flag;
-  composer_.accepted(picture);
   return verdict;
 }
 
@@ -271,11 +269,10 @@ void PictureCoder::deliver(int slot) {
 }
 
 void PictureCoder::drained() {
-  if (last_frame_) {
-    last_frame_ = nullptr;
-    queue_.Reset();
-  }
-  drained_.set();
+  last_frame_ = nullptr;
+  std::lock_guard lock(mutex_);
+  flushes_drained_ = flushes_seen_;
+  drained_changed_.notify_all();
 }
 
 }  // namespace h264out

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <memory>
 #include <memory_resource>
+#include <mutex>
 #include <vector>
 
 #include "bitstream/composer.h"
@@ -40,7 +42,10 @@ class PictureCoder final : public LoopServices {
   explicit PictureCoder(const Setup& setup);
 
   void stop();  // any thread; the loop then returns
-  Event& drained_event() { return drained_; }
+  // Host's thread, after the input queue's Flush: returns when every frame put before has been delivered, or
+  // the loop has ended.
+  void wait_until_drained();
+  void loop_has_ended();
 
   Fetched fetch(int slot) override;
   bool input_ended() override;
@@ -81,7 +86,13 @@ class PictureCoder final : public LoopServices {
   double size_ratio_[4] = {1, 1, 1, 1};      // by picture type
   int32_t refresh_row_ = 0;                  // of the intra-refresh band
   std::atomic<bool> stopping_ = false;
-  Event drained_;
+
+  std::mutex mutex_;
+  std::condition_variable drained_changed_;
+  uint64_t flushes_ = 0;       // that the host has asked for
+  uint64_t flushes_seen_ = 0;  // when the loop last looked for the end of the input
+  uint64_t flushes_drained_ = 0;
+  bool loop_ended_ = false;
 };
 
 }  // namespace h264out

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "bitstream/bit_writer.h"
+#include "bitstream/composer.h"
 #include "engine/video_callback.h"
 #include "picture/rate_control.h"
 #include "records/picture.h"
@@ -31,6 +32,7 @@ struct EncPictureJob {
   std::pmr::vector<SliceInfo> slice_info;  // for the loop filter, as the slices were analysed
   std::pmr::vector<Owned<SliceCtx>> slices;
   BitWriter access_unit;
+  PictureHeaders headers;  // in front of its slices
 
   // The size of the picture: what each controller carries from check to check, and what the host is told.
   SizeChecks planning_checks, committed_checks;

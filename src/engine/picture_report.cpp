@@ -158,6 +158,14 @@ OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {
   record.scene_code = source.type_request;
   record.pic_struct = picture.pic_struct;
   record.idr = picture.is(kPicIdr);
+  record.has_sps = job.headers.has_sps;
+  record.has_pps = job.headers.has_pps;
+  record.bytes_before_pps = static_cast<uint32_t>(job.headers.pps_begin);
+  record.has_buffering_period = job.headers.has_buffering_period;
+  record.buffering_period = {static_cast<uint32_t>(picture.params->seq.seq_parameter_set_id),
+                             picture.bp_delay, picture.bp_offset};
+  record.has_timing = settings.WritePicTimingSEI != 0;
+  record.timing = job.headers.timing;
   record.sizes = job.sizes;
   return record;
 }

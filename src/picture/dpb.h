@@ -1,11 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <memory_resource>
+#include <vector>
 
+#include "picture/weighted_pred.h"
 #include "records/picture.h"
-#include "runtime/cpu_level.h"
+#include "runtime/memory.h"
 
 namespace h264out {
 
@@ -17,7 +20,6 @@ class CDPBQueue {
   // std::bad_alloc.
   CDPBQueue(std::shared_ptr<const CodingParams> params, int32_t in_flight, CpuLevel level,
             std::pmr::memory_resource* memory);
-  ~CDPBQueue();
 
   // When a picture is taken: the buffer that it is reconstructed in. Buffers are used in turn, so that those
   // which a picture in flight refers to are overwritten last.
@@ -35,8 +37,29 @@ class CDPBQueue {
   void set_params(std::shared_ptr<const CodingParams> params);
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  struct Buffer {
+    Buffer(const CodingParams& params, int number, std::pmr::memory_resource* memory);
+    void add_weighted_plane(const CodingParams& params);
+    bool held() const { return frame.held || field[0].held || field[1].held; }
+
+    AlignedVector<uint8_t> planes[4];  // Y, Cb, Cr, weighted Y
+    AlignedVector<MbMotion> motion;    // of a frame, or of the top and then the bottom field
+    DpbPicture frame, field[2];
+  };
+
+  void build_lists(EncPicture& picture);
+  void choose_marking(EncPicture& picture);
+  void unmark(const EncPicture& picture);
+  void free_if_unused(DpbPicture* frame);
+
+  std::shared_ptr<const CodingParams> params_;
+  const int32_t in_flight_;
+  std::pmr::memory_resource* const memory_;
+  const WeightEstimator weights_;
+  std::pmr::vector<Owned<Buffer>> buffers_;
+  std::pmr::deque<DpbPicture*> free_;         // frame views
+  std::pmr::vector<DpbPicture*> references_;  // frame views, oldest first
+  DpbPicture* open_pair_ = nullptr;           // frame view that waits for its second field
 };
 
 }  // namespace h264out

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <memory_resource>
+#include <vector>
 
 #include "inque/source_queue.h"
 #include "records/picture.h"
@@ -16,25 +18,36 @@ class CEncQueue {
   // `pictures`: records in flight at most. Throws std::bad_alloc.
   CEncQueue(std::shared_ptr<const CodingParams> params, src_queue_c& source, int32_t pictures,
             std::pmr::memory_resource* memory);
-  ~CEncQueue();
-
-  // The next picture in coding order with the first group of EncPicture's members filled in, or null. Never
-  // blocks.
-  EncPicture* NextPicture();
-  // After output: the record is free again, and the source frame goes back with its last picture.
-  void ReleasePicture(EncPicture* picture);
 
   // The frame that the next picture will be made of, or null. Never blocks. It can be looked at before it is
   // taken, since an IDR picture may have to wait for new settings.
   const SourceFrame* Peek();
+  // The next picture in coding order, with the first group of EncPicture's members filled in. Only after
+  // Peek() has found its frame.
+  EncPicture* NextPicture();
+  // After output: the record is free again, and the source frame goes back with its last picture.
+  void ReleasePicture(EncPicture* picture);
+
   // Settings of the pictures taken from now on.
-  void set_params(std::shared_ptr<const CodingParams> params);
-  // After a flush: picture numbers go on, the next picture is an IDR picture.
-  void Reset();
+  void set_params(std::shared_ptr<const CodingParams> params) { params_ = std::move(params); }
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  void SetupPicture(EncPicture& picture, SourceFrame& frame, bool second_field);
+  void number(EncPicture& picture, bool second_field);
+  void time(EncPicture& picture, bool second_field);
+
+  std::shared_ptr<const CodingParams> params_;
+  src_queue_c& source_;
+  std::pmr::vector<EncPicture> pictures_;
+  std::pmr::deque<EncPicture*> free_;
+  SourceFrame* frame_ = nullptr;  // taken from the input queue, with a picture left to make
+  bool second_field_next_ = false;
+
+  uint32_t frames_taken_ = 0;
+  uint32_t frame_num_ = 0;
+  int32_t idr_pic_id_;
+  uint32_t time_ = 0;     // field ticks of all pictures so far
+  int32_t last_bp_time_;  // start of the last buffering period
 };
 
 }  // namespace h264out

@@ -44,7 +44,8 @@ Narrow<Pixel> weight(const Narrow<Pixel>& samples, PredWeight w, int log2_denom,
 }
 
 template <int W, typename Pixel>
-void weight_uni(Pixel* block, ptrdiff_t stride, int height, PredWeight w, int log2_denom, int max) {
+[[gnu::flatten]] void weight_uni(Pixel* block, ptrdiff_t stride, int height, PredWeight w, int log2_denom,
+                                 int max) {
   for (int y = 0; y < height; y += 16 / W) {
     Pixel* rows = block + y * stride;
     store<W>(rows, stride, weight<Pixel>(load<W>(rows, stride), w, log2_denom, max));
@@ -53,8 +54,8 @@ void weight_uni(Pixel* block, ptrdiff_t stride, int height, PredWeight w, int lo
 
 // The same for two.
 template <int W, typename Pixel>
-void weight_bi(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t stride, int height, PredWeight wa,
-               PredWeight wb, int log2_denom, int max) {
+[[gnu::flatten]] void weight_bi(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t stride, int height,
+                                PredWeight wa, PredWeight wb, int log2_denom, int max) {
   const int offset = (wa.offset + wb.offset + 1) >> 1;
   for (int y = 0; y < height; y += 16 / W) {
     const ptrdiff_t at = y * stride;
@@ -65,7 +66,8 @@ void weight_bi(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t stride, int
 }
 
 template <typename Pixel>
-void weight_row(Pixel* dst, const Pixel* src, int count, PredWeight w, int log2_denom, int max) {
+[[gnu::flatten]] void weight_row(Pixel* dst, const Pixel* src, int count, PredWeight w, int log2_denom,
+                                 int max) {
   for (int x = 0; x < count; x += 16) {
     const int at = x + 16 <= count ? x : count - 16;  // the last samples, together with some before them
     store<16>(dst + at, 0, weight<Pixel>(load<16>(src + at, 0), w, log2_denom, max));

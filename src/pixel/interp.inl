@@ -33,7 +33,7 @@ inline I32 subtract_saturated(const I32& a, const I32& b) {
   return a - b;
 }
 
-// Sample j from the sums of six rows (or columns): six_tap(sums) + 512 >> 10. Dividing as soon as possible
+// Sample j from the sums of six rows: (six_tap(sums) + 512) >> 10. Dividing as soon as possible
 // gives the same result, and keeps those of 8-bit samples within 16 bits but for one difference, which
 // saturates only where the result is clipped anyway.
 template <typename Lane>
@@ -43,8 +43,8 @@ auto round_centre_sample(const Lane* sums, int max) {
   return to_samples(((quarter >> 2) + inner + 32) >> 6, max);
 }
 
-// Samples of a reference block of W columns. When these don't fill the lanes, the block is folded: every call
-// returns `rows` rows' worth of samples from rows that lie `rows` apart.
+// Samples of a reference block of W columns. If these don't fill the lanes, the block is folded: it counts as
+// `rows` rows, and row y is followed by the samples of row y + rows in the other lanes.
 template <int W, typename Pixel>
 struct LumaReference {
   const Pixel* src;
@@ -62,16 +62,15 @@ struct LumaReference {
 };
 
 template <int W, typename Pixel>
-void predict_luma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int fx, int fy,
-                          int max) {
+[[gnu::flatten]] void predict_luma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int fx,
+                                           int fy, int max) {
   const int rows = height * W / 16;
   const LumaReference<W, Pixel> ref = {src, stride, rows, max};
   const auto write = [=](auto samples_of_row) {
     for (int y = 0; y < rows; ++y) store<W>(dst + 16 * y, 16 * rows, samples_of_row(y));
   };
-  const int next_x =
-      fx == 3;  // three quarters lie next to the whole and half samples of the next column or row
-  const int next_y = fy == 3;
+  // Three quarters lie next to the whole and half samples of the next column or row.
+  const int next_x = fx == 3, next_y = fy == 3;
 
   if (fx == 0 && fy == 0) return write([=](int y) { return ref.g(0, y); });
   if (fx == 2 && fy == 0) return write([=](int y) { return ref.b(y); });
@@ -99,7 +98,8 @@ void predict_luma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width,
 }
 
 template <int W, typename Pixel>
-void predict_chroma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int dx, int dy) {
+[[gnu::flatten]] void predict_chroma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height,
+                                             int dx, int dy) {
   const int rows = height * W / 16;  // folded as luma
   const auto sample = [=](int x, int y) { return widen(load<W>(src + y * stride + x, rows * stride)); };
   for (int y = 0; y < rows; ++y) {
@@ -119,7 +119,8 @@ void predict_chroma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int widt
 // Sixteen columns of two planes of the half-sample area, in runs of W that lie `run_stride` apart. `area` and
 // `src` are their first whole sample in row 0 of the block.
 template <int W, typename Pixel>
-void fill_g_and_h(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride, int height, int max) {
+[[gnu::flatten]] void fill_g_and_h(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride,
+                                   int height, int max) {
   Wide<Pixel> samples[kAreaMaxHeight + kAreaExtraRows];
   for (int y = -3; y < height + 3; ++y) {
     const Narrow<Pixel> g = load<W>(src + y * stride, run_stride);
@@ -134,7 +135,8 @@ void fill_g_and_h(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_strid
 }
 
 template <int W, typename Pixel>
-void fill_b_and_j(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride, int height, int max) {
+[[gnu::flatten]] void fill_b_and_j(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride,
+                                   int height, int max) {
   Wide<Pixel> sums[kAreaMaxHeight + kAreaExtraRows];
   for (int y = -3; y < height + 3; ++y) {
     sums[y + 3] = half_sample_sums<W>(src + y * stride, run_stride, 1);

@@ -10,7 +10,8 @@ namespace h264out {
 // The kernels on blocks, rows and planes of samples. `Pixel` is uint8_t for 8-bit samples, or uint16_t for
 // samples of 9 or 10 bits. What holds for all of them:
 //
-// - Strides, widths, heights and counts are in samples. A field of a frame has twice the stride.
+// - Strides, widths, heights and counts are in samples. A field of a frame has twice the stride. Heights of
+//   blocks are multiples of 4.
 // - No pointer needs alignment. A kernel reads and writes the samples that its comment names and none beyond,
 //   so a block may lie at the very edge of a plane.
 // - A "packed" block has no gap between its rows: its stride is its width.
@@ -20,7 +21,7 @@ namespace h264out {
 // Index of a kernel by the width of its block: width >> 3.
 enum BlockWidth { kWidth4, kWidth8, kWidth16 };
 
-// One way to measure how much a block differs from its prediction. Heights are multiples of 4.
+// One way to measure how much a block differs from its prediction.
 template <typename Pixel>
 struct BlockMetric {
   using Packed = uint32_t(const Pixel* a, const Pixel* b);
@@ -29,12 +30,11 @@ struct BlockMetric {
   using Averaged = uint32_t(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrdiff_t stride_a,
                             ptrdiff_t stride_b, int height);
 
-  Packed* packed[3];      // square packed blocks
-  Strided* strided[3];    // blocks of any height
+  Packed* packed[3];  // square packed blocks
+  Strided* strided[3];
   Averaged* averaged[3];  // `a` against the rounded average of b0 and b1, without storing that average
 };
 
-// Copies and averages of blocks of 4, 8 and 16 columns and any height.
 template <typename Pixel>
 struct BlockCopy {
   using Packed = void(Pixel* dst, const Pixel* src);
@@ -81,29 +81,26 @@ struct PixelKernels {
   uint32_t (*sad_with_part_minima)(const Pixel* block, const Pixel* ref, ptrdiff_t ref_stride,
                                    uint16_t minima[8]);
 
-  // Motion-compensated luma (8.4.2.2.1): 8 or 16 columns and an even number of rows, written 16 samples
-  // apart. `src` is the whole sample that the vector points to, (fx, fy) its fraction in quarter samples.
-  // Reads 2 samples to the left and above and 3 to the right and below of the block, in directions with a
-  // fraction.
+  // Motion-compensated luma (8.4.2.2.1) of 8 or 16 columns and rows, written 16 samples apart. `src` is the
+  // whole sample that the vector points to, (fx, fy) its fraction in quarter samples. In directions with a
+  // fraction, it reads 2 samples before the block and 3 behind it.
   void (*predict_luma)(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width, int height, int fx,
                        int fy, int max);
 
-  // Motion-compensated chroma (8.4.2.2.2): 4 or 8 columns and an even number of rows, written 8 samples
-  // apart; (dx, dy) is the fraction in eighths. Reads one column and one row more than it writes, whatever
-  // the fraction.
+  // Motion-compensated chroma (8.4.2.2.2) of 4 or 8 columns, written 8 samples apart; (dx, dy) is the
+  // fraction in eighths. Reads one column and one row more than it writes, whatever the fraction.
   void (*predict_chroma)(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width, int height, int dx,
                          int dy);
 
-  // Fills a half-sample area for a block at `src` of 8 to 30 columns: planes G and b in rows -3 to height +
-  // 2, h and j in rows -1 to height - 1; G and h in columns -1 to width, b and j in columns -1 to width - 1.
-  // These are all samples from which positions less than a sample away are made. Reads 3 samples beyond the
-  // block on every side.
+  // Fills a half-sample area for a block of 8 to 30 columns at `src` with all samples from which positions
+  // less than a sample away are made: planes G and b in rows -3 to height + 2, h and j in rows -1 to height -
+  // 1; G and h in columns -1 to width, b and j in columns -1 to width - 1. Reads 3 samples around the block.
   void (*fill_half_sample_area)(Pixel* area, const Pixel* src, ptrdiff_t src_stride, int width, int height,
                                 int max);
 
   // Explicit weighted prediction (8.4.2.3.2), by block width. One prediction is weighted in place; two are
-  // weighted into `dst`, which may be `a`, and share its stride. Weights are 0 to 127, and two of a pair add
-  // up to 128 at most. Luma has a log2_denom of 5 (the neutral weight is 32), chroma of 0.
+  // weighted into `dst`, which may be one of them, and share its stride. Weights keep to the limits of the
+  // standard: -128 to 127, and 128 at most for the sum of a pair. The neutral weight is 1 << log2_denom.
   void (*weight_uni[3])(Pixel* block, ptrdiff_t stride, int height, PredWeight w, int log2_denom, int max);
   void (*weight_bi[3])(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t stride, int height,
                        PredWeight wa, PredWeight wb, int log2_denom, int max);
@@ -115,7 +112,7 @@ struct PixelKernels {
 
   // Statistics of a packed 16x16 block.
   uint32_t (*deviation4x4)(const Pixel* block);  // sum of |sample - mean of its 4x4 block|
-  uint32_t (*activity)(const Pixel* block);      // AC energy of its four 8x8 blocks, weighted by frequency
+  uint32_t (*activity)(const Pixel* block);      // of its 8x8 blocks: AC coefficients, weighted by frequency
   SumAndRange (*sum_and_range)(const Pixel* block);
 
   // Adds the squares of 64 coefficients to the energies of their positions.

@@ -88,18 +88,19 @@ struct Satd {
 };
 
 template <typename Metric, int W, typename Pixel>
-uint32_t measure_packed(const Pixel* a, const Pixel* b) {
+[[gnu::flatten]] uint32_t measure_packed(const Pixel* a, const Pixel* b) {
   return Metric::measure(Block<W, Pixel>{a, W}, Block<W, Pixel>{b, W}, W);
 }
 
 template <typename Metric, int W, typename Pixel>
-uint32_t measure_strided(const Pixel* a, const Pixel* b, ptrdiff_t stride_a, ptrdiff_t stride_b, int height) {
+[[gnu::flatten]] uint32_t measure_strided(const Pixel* a, const Pixel* b, ptrdiff_t stride_a,
+                                          ptrdiff_t stride_b, int height) {
   return Metric::measure(Block<W, Pixel>{a, stride_a}, Block<W, Pixel>{b, stride_b}, height);
 }
 
 template <typename Metric, int W, typename Pixel>
-uint32_t measure_averaged(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrdiff_t stride_a,
-                          ptrdiff_t stride_b, int height) {
+[[gnu::flatten]] uint32_t measure_averaged(const Pixel* a, const Pixel* b0, const Pixel* b1,
+                                           ptrdiff_t stride_a, ptrdiff_t stride_b, int height) {
   return Metric::measure(Block<W, Pixel>{a, stride_a}, AverageBlock<W, Pixel>{{b0, stride_b}, {b1, stride_b}},
                          height);
 }

@@ -7,15 +7,16 @@
 namespace h264out::H264OUT_LEVEL {
 namespace {
 
-// A row is measured as 16-column blocks that follow one another, so short that their sums fit into 32 bits.
+// A row is measured as blocks of 16 columns, in runs so short that their sums fit into 32 bits.
 template <typename Pixel>
 uint64_t row_ssd(const Pixel* a, const Pixel* b, int width) {
-  constexpr int kRows = 128;
+  constexpr int kRun = 2048;
   uint64_t sum = 0;
   int x = 0;
-  for (int rows; (rows = (width - x) / 16) > 0; x += 16 * rows) {
-    if (rows > kRows) rows = kRows;
+  while (x + 16 <= width) {
+    const int rows = (width - x < kRun ? width - x : kRun) / 16;
     sum += Ssd::measure(Block<16, Pixel>{a + x, 16}, Block<16, Pixel>{b + x, 16}, rows);
+    x += 16 * rows;
   }
   for (; x < width; ++x) sum += (a[x] - b[x]) * (a[x] - b[x]);
   return sum;
@@ -50,12 +51,11 @@ void add_row(SsimSums& sums, const Pixel* a, const Pixel* b, int columns) {
   }
 }
 
-// Adds up eight columns from each window's first one on.
 inline void sum_windows(const int32_t (&columns)[kStripColumns], double (&windows)[kStripWindows]) {
-  int32_t pairs[kStripWindows + 6], fours[kStripWindows + 4];
-  for (int x = 0; x < kStripWindows + 6; ++x) pairs[x] = columns[x] + columns[x + 1];
-  for (int x = 0; x < kStripWindows + 4; ++x) fours[x] = pairs[x] + pairs[x + 2];
-  for (int x = 0; x < kStripWindows; ++x) windows[x] = fours[x] + fours[x + 4];
+  for (int x = 0; x < kStripWindows; ++x) {
+    const int32_t* c = columns + x;
+    windows[x] = c[0] + c[1] + c[2] + c[3] + c[4] + c[5] + c[6] + c[7];
+  }
 }
 
 struct WeightedMean {

@@ -8,7 +8,7 @@
 // The lanes lie in as many registers as the level needs; on the plain level a "register" is a single number,
 // and no vector instruction is used. Arithmetic wraps unless a name says otherwise; right shifts keep the
 // sign. Which register holds which lane of an I32 differs between levels; every function here keeps track of
-// it.
+// it. In long kernels the compiler stops inlining, and lanes go through memory: those are [[gnu::flatten]].
 
 #include <cstddef>
 #include <cstdint>

@@ -212,7 +212,7 @@ inline uint32_t nonzero_lanes(const I16& a) {
 // Interleaves the elements of the upper rows with those of the lower rows: the highest bit of an element's
 // row number becomes the lowest of its column number, and the highest of the column number that of the row.
 template <typename T, int N>
-inline void interleave_rows(Raw (&rows)[N]) {
+[[gnu::always_inline]] inline void interleave_rows(Raw (&rows)[N]) {
   Raw mixed[N];
   for (int i = 0; i < N / 2; ++i) {
     if constexpr (sizeof(T) == 2) {
@@ -226,7 +226,7 @@ inline void interleave_rows(Raw (&rows)[N]) {
   for (int i = 0; i < N; ++i) rows[i] = mixed[i];
 }
 
-inline void transpose4(I16 (&rows)[4]) {
+[[gnu::always_inline]] inline void transpose4(I16 (&rows)[4]) {
   for (int i = 0; i < I16::kRegs; ++i) {
     const Raw r[4] = {Raw(rows[0].r[i]), Raw(rows[1].r[i]), Raw(rows[2].r[i]), Raw(rows[3].r[i])};
     const Raw left01 = H264OUT_MM(unpacklo_epi16)(r[0], r[1]);
@@ -244,7 +244,7 @@ inline void transpose4(I16 (&rows)[4]) {
   }
 }
 
-inline void transpose8(I16 (&rows)[8]) {
+[[gnu::always_inline]] inline void transpose8(I16 (&rows)[8]) {
   for (int i = 0; i < I16::kRegs; ++i) {
     Raw r[8];
     for (int y = 0; y < 8; ++y) r[y] = Raw(rows[y].r[i]);
@@ -256,7 +256,7 @@ inline void transpose8(I16 (&rows)[8]) {
 }
 
 // Transposes the 4x4 blocks in registers `from` of four rows into registers `to` of four other rows.
-inline void transpose_registers(const I32* rows, int from, I32* transposed, int to) {
+[[gnu::always_inline]] inline void transpose_registers(const I32* rows, int from, I32* transposed, int to) {
   Raw r[4];
   for (int y = 0; y < 4; ++y) r[y] = Raw(rows[y].r[from]);
   interleave_rows<int32_t>(r);
@@ -264,14 +264,14 @@ inline void transpose_registers(const I32* rows, int from, I32* transposed, int 
   for (int y = 0; y < 4; ++y) transposed[y].r[to] = Reg<int32_t>(r[y]);
 }
 
-inline void transpose4(I32 (&rows)[4]) {
+[[gnu::always_inline]] inline void transpose4(I32 (&rows)[4]) {
   for (int i = 0; i < I32::kRegs; ++i) transpose_registers(rows, i, rows, i);
 }
 
-inline void transpose8(I32 (&rows)[8]) {
+[[gnu::always_inline]] inline void transpose8(I32 (&rows)[8]) {
   I32 transposed[8];
-  for (int i = 0; i < I32::kRegs;
-       ++i) {  // even registers hold the left columns of their block, odd the right
+  // Even registers hold the left columns of their block, odd ones the right.
+  for (int i = 0; i < I32::kRegs; ++i) {
     const int row = i % 2 * 4;
     transpose_registers(rows, i, transposed + row, i - i % 2);
     transpose_registers(rows + 4, i, transposed + row, i - i % 2 + 1);

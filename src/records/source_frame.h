@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <memory_resource>
 #include <vector>
@@ -25,6 +26,16 @@ struct Planes {
     return static_cast<Pixel*>(component == 0 ? y : component == 1 ? cb : cr);
   }
 };
+
+// The planes of the bottom field of a frame.
+inline Planes next_line(const Planes& planes, const CodingParams& params) {
+  const int32_t size = params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0 ? 2 : 1;
+  const auto moved = [&](void* plane, int32_t stride) {
+    return plane ? static_cast<uint8_t*>(plane) + ptrdiff_t{stride} * size : nullptr;
+  };
+  return {moved(planes.y, params.luma.stride), moved(planes.cb, params.chroma.stride),
+          moved(planes.cr, params.chroma.stride)};
+}
 
 // One message of SEI user data, copied from the host when it gave the frame.
 struct UserDataItem {

@@ -1,6 +1,5 @@
 // Coding of residuals: samples to levels, and back to the samples that a decoder will see.
 
-#include "h264/scans.h"
 #include "residual/transform.inl"
 
 namespace h264out::H264OUT_LEVEL {
@@ -8,30 +7,28 @@ namespace {
 
 // --- Levels
 
-// Scan orders (clauses 8.5.6 and 8.5.7) of blocks in column order: frame, then field scan.
-constexpr uint8_t kScan4x4[2][16] = {{0, 4, 1, 2, 5, 8, 12, 9, 6, 3, 7, 10, 13, 14, 11, 15},
-                                     {0, 1, 4, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}};
+// Scan orders (clauses 8.5.6 and 8.5.7), frame and field, as positions in the lanes of a band: 16 * u + v.
+constexpr uint8_t kScan4x4[2][16] = {{0, 16, 1, 2, 17, 32, 48, 33, 18, 3, 19, 34, 49, 50, 35, 51},
+                                     {0, 1, 16, 2, 3, 17, 18, 19, 32, 33, 34, 35, 48, 49, 50, 51}};
 constexpr uint8_t kScan8x8[2][64] = {
-    {0,  8,  1,  2,  9,  16, 24, 17, 10, 3,  4,  11, 18, 25, 32, 40, 33, 26, 19, 12, 5,  6,
-     13, 20, 27, 34, 41, 48, 56, 49, 42, 35, 28, 21, 14, 7,  15, 22, 29, 36, 43, 50, 57, 58,
-     51, 44, 37, 30, 23, 31, 38, 45, 52, 59, 60, 53, 46, 39, 47, 54, 61, 62, 55, 63},
-    {0,  1,  2,  8,  9,  3,  4,  10, 16, 11, 5,  6,  7,  12, 17, 24, 18, 13, 14, 15, 19, 25,
-     32, 26, 20, 21, 22, 23, 27, 33, 40, 34, 28, 29, 30, 31, 35, 41, 48, 42, 36, 37, 38, 39,
-     43, 49, 50, 44, 45, 46, 47, 51, 56, 57, 52, 53, 54, 55, 58, 59, 60, 61, 62, 63}};
+    {0,  16, 1,  2,  17, 32, 48,  33, 18,  3,   4,   19,  34, 49, 64, 80,  65,  50,  35,  20, 5,   6,
+     21, 36, 51, 66, 81, 96, 112, 97, 82,  67,  52,  37,  22, 7,  23, 38,  53,  68,  83,  98, 113, 114,
+     99, 84, 69, 54, 39, 55, 70,  85, 100, 115, 116, 101, 86, 71, 87, 102, 117, 118, 103, 119},
+    {0,  1,  2,  16, 17, 3,  4,  18, 32,  19,  5,   6,   7,   20,  33,  48,  34,  21,  22,  23, 35, 49,
+     64, 50, 36, 37, 38, 39, 51, 65, 80,  66,  52,  53,  54,  55,  67,  81,  96,  82,  68,  69, 70, 71,
+     83, 97, 98, 84, 85, 86, 87, 99, 112, 113, 100, 101, 102, 103, 114, 115, 116, 117, 118, 119}};
 
-// Writes the levels of a block in scan order. `levels` are those of its band from its first lane on.
+// Write a block in scan order. `lanes` are those of its band, from its first on.
 template <bool kField>
-void write_4x4(int16_t* group, const int16_t* levels) {
+void write_4x4(int16_t* group, const int16_t* lanes) {
 #pragma GCC unroll 16
-  for (int i = 0; i < 16; ++i) group[i] = levels[kScan4x4[kField][i] / 4 * 16 + kScan4x4[kField][i] % 4];
+  for (int i = 0; i < 16; ++i) group[i] = lanes[kScan4x4[kField][i]];
 }
 
 template <bool kField, bool kSplit>
-void write_8x8(int16_t* groups, const int16_t* levels) {
+void write_8x8(int16_t* groups, const int16_t* lanes) {
 #pragma GCC unroll 64
-  for (int i = 0; i < 64; ++i) {
-    groups[kSplit ? i % 4 * 16 + i / 4 : i] = levels[kScan8x8[kField][i] / 8 * 16 + kScan8x8[kField][i] % 8];
-  }
+  for (int i = 0; i < 64; ++i) groups[kSplit ? i % 4 * 16 + i / 4 : i] = lanes[kScan8x8[kField][i]];
 }
 
 // These write the levels of one block and return its bits in nz_mask, as if it were the first block of the
@@ -65,7 +62,7 @@ uint32_t write_levels(int16_t* groups, const I16 (&levels)[N], int blocks, const
   const uint32_t lanes = nonzero_lanes(any);
   if (!lanes) return 0;
 
-  int16_t stored[N][16];
+  alignas(32) int16_t stored[N][16];
   for (int u = 0; u < N; ++u) store(stored[u], levels[u]);
   uint32_t bits = 0;
   for (int i = 0; i < blocks; ++i) {
@@ -130,13 +127,22 @@ void code_intra(BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const Q
 
 // --- DC levels that are coded apart
 
-inline int16_t quantise_dc(int32_t c, const QuantRows& rows, int qp_per, int limit) {
-  const uint64_t magnitude = c < 0 ? -int64_t{c} : c;
-  const int fraction_bits = qp_per + 1;
-  const uint64_t offset = uint64_t{rows.round_off[0]} << fraction_bits;
-  const uint64_t level = (magnitude * rows.quant_mul[0] + offset) >> (15 + fraction_bits);
-  const int limited = level < static_cast<uint64_t>(limit) ? static_cast<int>(level) : limit;
-  return static_cast<int16_t>(c < 0 ? -limited : limited);
+// Quantises `count` DC coefficients in place. Returns whether any level is left.
+template <typename Pixel>
+bool quantise_dc(int32_t* c, int count, const QuantRows& rows, int qp_per, int limit) {
+  // Of 10-bit samples, a product can take 33 bits.
+  using Product = std::conditional_t<sizeof(Pixel) == 1, uint32_t, uint64_t>;
+  const Product factor = rows.quant_mul[0], offset = Product{rows.round_off[0]} << (qp_per + 1);
+  const int shift = 16 + qp_per;
+  int32_t any = 0;
+  for (int i = 0; i < count; ++i) {
+    const Product magnitude = c[i] < 0 ? -c[i] : c[i];
+    const int32_t level = static_cast<int32_t>((magnitude * factor + offset) >> shift);
+    const int32_t limited = level < limit ? level : limit;
+    c[i] = c[i] < 0 ? -limited : limited;
+    any |= limited;
+  }
+  return any != 0;
 }
 
 inline void hadamard4(int32_t& a, int32_t& b, int32_t& c, int32_t& d) {
@@ -152,6 +158,14 @@ inline void hadamard4x4(int32_t* m) {
   for (int y = 0; y < 16; y += 4) hadamard4(m[y], m[y + 1], m[y + 2], m[y + 3]);
 }
 
+template <bool kField>
+void write_dc4x4(int16_t* levels, const int32_t* dc) {
+#pragma GCC unroll 16
+  for (int i = 0; i < 16; ++i) {
+    levels[i] = static_cast<int16_t>(dc[kScan4x4[kField][i] % 16 * 4 + kScan4x4[kField][i] / 16]);
+  }
+}
+
 // These take the DC coefficients of a component's blocks in raster order, write their levels, and leave what
 // a decoder makes of them. They return whether there is any level.
 
@@ -160,23 +174,20 @@ template <typename Pixel>
 bool code_dc4x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
   for (int i = 0; i < 16; ++i) dc[i] >>= 1;
   hadamard4x4(dc);
-  bool any = false;
-  const uint8_t* scan = h264::kScan4x4[quant.field_scan];
-  for (int i = 0; i < 16; ++i) {
-    levels[i] = quantise_dc(dc[scan[i]], rows, quant.qp_per, quant.max_dc_level);
-    dc[scan[i]] = levels[i];
-    any |= levels[i] != 0;
-  }
+  const bool any = quantise_dc<Pixel>(dc, 16, rows, quant.qp_per, quant.max_dc_level);
+  (quant.field_scan ? write_dc4x4<true> : write_dc4x4<false>)(levels, dc);
   hadamard4x4(dc);
+  const int32_t scale = rows.dequant_mul[0] << quant.qp_per;
   for (int i = 0; i < 16; ++i) {
-    const int32_t c = ((dc[i] * rows.dequant_mul[0] << quant.qp_per) + 32) >> 6;
+    const int32_t c = (dc[i] * scale + 32) >> 6;
     dc[i] = sizeof(Pixel) > 1 ? c : c < INT16_MIN ? INT16_MIN : c > INT16_MAX ? INT16_MAX : c;
   }
   return any;
 }
 
 // 4:2:0 (8.5.11).
-inline bool code_dc2x2(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
+template <typename Pixel>
+bool code_dc2x2(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
   const auto hadamard2x2 = [dc] {
     const int32_t s01 = dc[0] + dc[1], d01 = dc[0] - dc[1], s23 = dc[2] + dc[3], d23 = dc[2] - dc[3];
     dc[0] = s01 + s23;
@@ -185,32 +196,28 @@ inline bool code_dc2x2(int32_t* dc, int16_t* levels, const QuantParams& quant, c
     dc[3] = d01 - d23;
   };
   hadamard2x2();
-  bool any = false;
-  for (int i = 0; i < 4; ++i) {
-    dc[i] = levels[i] = quantise_dc(dc[i], rows, quant.qp_per, quant.max_dc_level);
-    any |= levels[i] != 0;
-  }
+  const bool any = quantise_dc<Pixel>(dc, 4, rows, quant.qp_per, quant.max_dc_level);
+  for (int i = 0; i < 4; ++i) levels[i] = static_cast<int16_t>(dc[i]);
   hadamard2x2();
   for (int i = 0; i < 4; ++i) dc[i] = (dc[i] * rows.dequant_mul[0] << quant.qp_per) >> 5;
   return any;
 }
 
 // 4:2:2 (8.5.11).
-inline bool code_dc2x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
+template <typename Pixel>
+bool code_dc2x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
   int32_t f[8];  // column by column
   for (int y = 0; y < 4; ++y) {
     f[y] = dc[2 * y] + dc[2 * y + 1];
     f[4 + y] = dc[2 * y] - dc[2 * y + 1];
   }
-  bool any = false;
-  for (int x = 0; x < 8; x += 4) {
-    hadamard4(f[x], f[x + 1], f[x + 2], f[x + 3]);
-    for (int i = x; i < x + 4; ++i) {
-      f[i] = levels[i] = quantise_dc(f[i], rows, quant.qp_per_dc, quant.max_dc_level);
-      any |= levels[i] != 0;
-    }
-    hadamard4(f[x], f[x + 1], f[x + 2], f[x + 3]);
-  }
+  const auto hadamard_columns = [&f] {
+    for (int x = 0; x < 8; x += 4) hadamard4(f[x], f[x + 1], f[x + 2], f[x + 3]);
+  };
+  hadamard_columns();
+  const bool any = quantise_dc<Pixel>(f, 8, rows, quant.qp_per_dc, quant.max_dc_level);
+  for (int i = 0; i < 8; ++i) levels[i] = static_cast<int16_t>(f[i]);
+  hadamard_columns();
   for (int y = 0; y < 4; ++y) {
     const int32_t scale = rows.dequant_mul[0] << quant.qp_per_dc;
     dc[2 * y] = ((f[y] + f[4 + y]) * scale + 32) >> 6;
@@ -224,20 +231,6 @@ inline bool code_dc2x4(int32_t* dc, int16_t* levels, const QuantParams& quant, c
 // The DC coefficient of a 4x4 block is in the first of its lanes, in row 0 of its band.
 alignas(32) constexpr int16_t kNotDc[16] = {0, 1, 1, 1, 0, 1, 1, 1, 0, 1, 1, 1, 0, 1, 1, 1};
 
-template <typename T>
-void take_dc(int32_t* dc, const Lanes<T>& row) {
-  T lanes[16];
-  store(lanes, row);
-  for (int i = 0; i < 4; ++i) dc[i] = lanes[4 * i];
-}
-
-template <typename T>
-void add_dc(Lanes<T>& row, const int32_t* dc) {
-  T lanes[16] = {};
-  for (int i = 0; i < 4; ++i) lanes[4 * i] = static_cast<T>(dc[i]);
-  row = row + load(lanes);
-}
-
 struct CodedArea {
   uint16_t ac_mask;  // the last block in bit 0
   bool dc_nonzero;
@@ -248,25 +241,30 @@ struct CodedArea {
 template <int W, int kBands, typename Pixel, typename CodeDc>
 CodedArea code_area(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* groups, const QuantRows& rows,
                     const QuantParams& quant, CodeDc code_dc) {
+  using T = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
   constexpr Steps kSteps = W == 16 ? Steps{16, 0} : Steps{8, 32};
   I16 levels[kBands][4];
   int32_t dc[4 * kBands];
   for (int band = 0; band < kBands; ++band) {
-    Wide<Pixel> c[4];
+    Lanes<T> c[4];
+    alignas(64) T first_row[16];
     forward<W>(c, src + 64 * band, kSteps, pred + 64 * band, kSteps);
-    take_dc(dc + 4 * band, c[0]);
+    store(first_row, c[0]);
+    for (int i = 0; i < 4; ++i) dc[4 * band + i] = first_row[4 * i];
     quantise(levels[band], c, rows, quant.qp_per);
     levels[band][0] = levels[band][0] * load(kNotDc);
   }
 
   CodedArea result = {0, code_dc(dc)};
+  alignas(64) T dc_rows[kBands][16] = {};
+  for (int i = 0; i < 4 * kBands; ++i) dc_rows[i / 4][i % 4 * 4] = static_cast<T>(dc[i]);
   for (int band = 0; band < kBands; ++band) {
     const uint32_t bits = write_levels(groups + 64 * band, levels[band], 4, quant);
     result.ac_mask = static_cast<uint16_t>(result.ac_mask << 4 | bits >> 12);
     if (bits || result.dc_nonzero) {
-      Wide<Pixel> c[4];
+      Lanes<T> c[4];
       dequantise(c, levels[band], rows, quant.qp_per);
-      add_dc(c[0], dc + 4 * band);
+      c[0] = c[0] + load(dc_rows[band]);
       reconstruct<W>(recon + 64 * band, kSteps, pred + 64 * band, kSteps, c, quant.max_sample);
     } else {
       std::memcpy(recon + 64 * band, pred + 64 * band, 64 * sizeof(Pixel));
@@ -297,9 +295,9 @@ void code_chroma(ChromaCodeJob<Pixel>& job, const QuantParams quants[2]) {
     const QuantRows& rows = quant.set[quant.chroma_set];
     const auto code_dc = [&](int32_t* dc) {
       if constexpr (kChromaFormat == 1) {
-        return code_dc2x2(dc, plane.dc_levels, quant, rows);
+        return code_dc2x2<Pixel>(dc, plane.dc_levels, quant, rows);
       } else if constexpr (kChromaFormat == 2) {
-        return code_dc2x4(dc, plane.dc_levels, quant, quant.set_dc[quant.chroma_set]);
+        return code_dc2x4<Pixel>(dc, plane.dc_levels, quant, quant.set_dc[quant.chroma_set]);
       } else {
         return code_dc4x4<Pixel>(dc, plane.dc_levels, quant, rows);
       }

@@ -40,49 +40,56 @@ int mean(const Pixel* corner, uint32_t available, int max) {
   return top || left ? (total + N / 2) >> kLog2 : (max + 1) / 2;
 }
 
+// Gives every sample the value (origin + b * x + c * y) >> 5.
+template <int W, int H, typename Pixel>
+void fill_ramp(Pixel* dst, int origin, int b, int c, int max) {
+  using T = typename std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
+  T first[16];
+  for (int i = 0; i < 16; ++i) first[i] = static_cast<T>(origin + i % W * b + i / W * c);
+  Lanes<T> values = load(first);
+  const Lanes<T> step = splat(static_cast<T>(16 / W * c));
+  for (int i = 0; i < W * H; i += 16) {
+    store<16>(dst + i, 0, to_samples(values >> 5, max));
+    values = values + step;
+  }
+}
+
 // Clauses 8.3.3.4 and 8.3.4.4.
 template <int W, int H, typename Pixel>
 void predict_plane(Pixel* dst, const Pixel* corner, int max) {
   constexpr int kMidX = W / 2 - 1, kMidY = H / 2 - 1;
-  int h = 0, v = 0;
-  for (int i = 1; i <= W / 2; ++i) h += i * (corner[1 + kMidX + i] - corner[1 + kMidX - i]);
-  for (int i = 1; i <= H / 2; ++i) v += i * (corner[-1 - kMidY - i] - corner[-1 - kMidY + i]);
+  int h = 0, v = 0;  // slopes of the row above and of the left column
+  for (int x = -1; x < W; ++x) h += (x - kMidX) * corner[1 + x];
+  for (int y = -1; y < H; ++y) v += (y - kMidY) * corner[-1 - y];
   const int b = W == 16 ? (5 * h + 32) >> 6 : (34 * h + 32) >> 6;
   const int c = H == 16 ? (5 * v + 32) >> 6 : (34 * v + 32) >> 6;
   const int a = 16 * (corner[W] + corner[-H]);
-  for (int y = 0; y < H; ++y) {
-    const int start = a - kMidX * b + (y - kMidY) * c + 16;
-    for (int x = 0; x < W; ++x) {
-      const int value = (start + x * b) >> 5;
-      dst[W * y + x] = static_cast<Pixel>(value < 0 ? 0 : value > max ? max : value);
-    }
-  }
+  fill_ramp<W, H>(dst, a - kMidX * b - kMidY * c + 16, b, c, max);
 }
 
 // --- 4x4 and 8x8 blocks
+
+template <typename T>
+Lanes<T> three_tap(const Lanes<T>& a, const Lanes<T>& b, const Lanes<T>& c) {
+  return (a + b + b + c + splat(T{2})) >> 2;
+}
 
 // The edge of a block of NxN samples, filtered once. Every row of a directional mode is a run of it.
 template <typename Pixel, int N>
 struct FilteredEdge {
   static constexpr int kSize = N == 4 ? 16 : 32;  // of which 3N + 1 are defined
-  Pixel two[kSize];    // (a + b + 1) >> 1 of samples i and i + 1 of the edge
-  Pixel three[kSize];  // (a + 2b + c + 2) >> 2 of samples i to i + 2
+  Pixel two[kSize];                               // (a + b + 1) >> 1 of samples i and i + 1 of the edge
+  Pixel three[kSize];                             // (a + 2b + c + 2) >> 2 of samples i to i + 2
 
   explicit FilteredEdge(const Pixel* corner) {
     for (int i = 0; i < kSize; i += 16) {
       const Pixel* e = corner - N + i;
       const Narrow<Pixel> a = load<16>(e, 0), b = load<16>(e + 1, 0), c = load<16>(e + 2, 0);
       store<16>(two + i, 0, average(a, b));
-      store<16>(three + i, 0, three_tap(widen(a), widen(b), widen(c)));
+      store<16>(three + i, 0, narrow(three_tap(widen(a), widen(b), widen(c))));
     }
     // The row above ends here, and its last sample counts again.
     three[3 * N - 1] = static_cast<Pixel>((corner[2 * N - 1] + 3 * corner[2 * N] + 2) >> 2);
-  }
-
- private:
-  template <typename T>
-  static Narrow<Pixel> three_tap(const Lanes<T>& a, const Lanes<T>& b, const Lanes<T>& c) {
-    return narrow((a + b + b + c + splat(T{2})) >> 2);
   }
 };
 
@@ -94,7 +101,8 @@ void predict_runs(Pixel* dst, const Pixel* start, int step, int rows = N, int ds
 
 // Clauses 8.3.1.2.4 to 8.3.1.2.9, and 8.3.2.2.5 to 8.3.2.2.10.
 template <int N, typename Pixel>
-[[gnu::always_inline]] inline void predict_directional(Pixel* dst, int mode, const Pixel* corner, const FilteredEdge<Pixel, N>& edge) {
+[[gnu::always_inline]] inline void predict_directional(Pixel* dst, int mode, const Pixel* corner,
+                                                       const FilteredEdge<Pixel, N>& edge) {
   Pixel run[3 * N];
   switch (mode) {
     case kDownLeft:
@@ -138,8 +146,9 @@ template <int N, typename Pixel>
 }
 
 template <int N, typename Pixel>
-[[gnu::always_inline]] inline void predict_nxn(Pixel* dst, int mode, const Pixel* corner, const FilteredEdge<Pixel, N>& edge,
-                 uint32_t available, int max) {
+[[gnu::always_inline]] inline void predict_nxn(Pixel* dst, int mode, const Pixel* corner,
+                                               const FilteredEdge<Pixel, N>& edge, uint32_t available,
+                                               int max) {
   switch (mode) {
     case kVertical:
       return predict_vertical<N, N>(dst, corner);
@@ -158,18 +167,25 @@ void filter_8x8_edge(IntraEdge<Pixel>& dst, const IntraEdge<Pixel>& edge, uint32
   constexpr int kCorner = IntraEdge<Pixel>::kCorner, kFirst = kCorner - 8, kLast = kCorner + 16;
   const bool top = available & kEdgeTop, corner = available & kEdgeCorner;
   const bool left = (available & kEdgeLeft) == kEdgeLeft;
-  // A sample without a neighbour on one side counts for it.
+  for (int i = kFirst; i <= kLast; i += 16) {
+    const Pixel* e = edge.run + i;
+    const auto filtered =
+        three_tap(widen(load<16>(e - 1, 0)), widen(load<16>(e, 0)), widen(load<16>(e + 1, 0)));
+    store<16>(dst.run + i, 0, narrow(filtered));
+  }
+  // Where a neighbour is missing, the sample itself counts for it.
   const auto filter = [&](int i, bool before, bool after) {
     const int centre = edge.run[i];
     const int sum = (before ? edge.run[i - 1] : centre) + 2 * centre + (after ? edge.run[i + 1] : centre);
     dst.run[i] = static_cast<Pixel>((sum + 2) >> 2);
   };
-  for (int i = kFirst + 1; i < kLast; ++i) filter(i, true, true);
   filter(kFirst, false, true);
   filter(kLast, true, false);
-  filter(kCorner - 1, true, corner);
-  filter(kCorner, left, top);
-  filter(kCorner + 1, corner, true);
+  if (!(top && corner && left)) {
+    filter(kCorner - 1, true, corner);
+    filter(kCorner, left, top);
+    filter(kCorner + 1, corner, true);
+  }
 }
 
 template <int N, typename Pixel>
@@ -202,8 +218,10 @@ void try_modes(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<
   Narrow<Pixel> source[N / kRows];
   for (int i = 0; i < N / kRows; ++i) source[i] = load<N>(src + 16 * kRows * i, 16);
   for (int mode = 0; mode < kIntraNxNModes; ++mode) {
+    if (!(trials.modes >> mode & 1)) continue;
     LaneSum sad;
-    for (int i = 0; i < N / kRows; ++i) sad.add_differences(source[i], load<16>(trials.pred[mode] + 16 * i, 0));
+    for (int i = 0; i < N / kRows; ++i)
+      sad.add_differences(source[i], load<16>(trials.pred[mode] + 16 * i, 0));
     trials.sad[mode] = sad.total();
   }
 }

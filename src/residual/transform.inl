@@ -19,7 +19,7 @@ struct Steps {
 
 // Clause 8.5.12.2.
 template <typename Lane>
-void inverse_1d(Lane (&d)[4]) {
+[[gnu::always_inline]] inline void inverse_1d(Lane (&d)[4]) {
   const Lane e0 = d[0] + d[2], e1 = d[0] - d[2], e2 = (d[1] >> 1) - d[3], e3 = d[1] + (d[3] >> 1);
   d[0] = e0 + e3;
   d[1] = e1 + e2;
@@ -29,7 +29,7 @@ void inverse_1d(Lane (&d)[4]) {
 
 // Clause 8.5.13.
 template <typename Lane>
-void inverse_1d(Lane (&d)[8]) {
+[[gnu::always_inline]] inline void inverse_1d(Lane (&d)[8]) {
   const Lane a0 = d[0] + d[4], a2 = d[0] - d[4], a4 = (d[2] >> 1) - d[6], a6 = d[2] + (d[6] >> 1);
   const Lane a1 = d[5] - d[3] - d[7] - (d[7] >> 1), a3 = d[1] + d[7] - d[3] - (d[3] >> 1);
   const Lane a5 = d[7] - d[1] + d[5] + (d[5] >> 1), a7 = d[3] + d[5] + d[1] + (d[1] >> 1);
@@ -46,7 +46,7 @@ void inverse_1d(Lane (&d)[8]) {
 }
 
 template <typename T, int N>
-void transpose_blocks(Lanes<T> (&rows)[N]) {
+[[gnu::always_inline]] inline void transpose_blocks(Lanes<T> (&rows)[N]) {
   if constexpr (N == 4) {
     transpose4(rows);
   } else {
@@ -57,7 +57,8 @@ void transpose_blocks(Lanes<T> (&rows)[N]) {
 // --- From samples to coefficients
 
 template <int W, typename Pixel, typename T, int N>
-void forward(Lanes<T> (&c)[N], const Pixel* src, Steps src_steps, const Pixel* pred, Steps pred_steps) {
+[[gnu::always_inline]] inline void forward(Lanes<T> (&c)[N], const Pixel* src, Steps src_steps,
+                                           const Pixel* pred, Steps pred_steps) {
   for (int y = 0; y < N; ++y) {
     c[y] = widen(load<W>(src + y * src_steps.row, src_steps.run)) -
            widen(load<W>(pred + y * pred_steps.row, pred_steps.run));
@@ -83,27 +84,22 @@ inline I16 sign(const I32& c) {
   return narrow(c >> 31);
 }
 
-inline I32 shift_right_unsigned(const I32& a, int n) {
-  return each(a, [n](auto x) { return Reg<int32_t>(Wrapping<int32_t>(x) >> n); });
+template <typename T>
+inline Lanes<T> shift_right_unsigned(const Lanes<T>& a, int n) {
+  using Bits = std::conditional_t<sizeof(Reg<T>) == sizeof(T), std::make_unsigned_t<T>, Wrapping<T>>;
+  return each(a, [n](auto x) { return Reg<T>(Bits(x) >> n); });
 }
 
 // `fraction_bits` are what the product has beyond the 15 bits of a rounding offset.
 template <int N, typename Lane>
-void quantise(I16 (&levels)[N], const Lane (&c)[N], const QuantRows& rows, int fraction_bits) {
+[[gnu::always_inline]] inline void quantise(I16 (&levels)[N], const Lane (&c)[N], const QuantRows& rows,
+                                            int fraction_bits) {
   for (int u = 0; u < N; ++u) {
     const I32 product = multiply_wide(magnitude(c[u]), load<N>(rows.quant_mul + N * u, 0));
     const I32 offset = widen(load<N>(rows.round_off + N * u, 0)) << fraction_bits;
     const I16 level = narrow(shift_right_unsigned(product + offset, 15 + fraction_bits));
     levels[u] = (level ^ sign(c[u])) - sign(c[u]);
   }
-}
-
-// Lanes of a band with a level.
-template <int N>
-uint32_t level_lanes(const I16 (&levels)[N]) {
-  I16 any = levels[0];
-  for (int u = 1; u < N; ++u) any = any | levels[u];
-  return nonzero_lanes(any);
 }
 
 // --- From levels to samples
@@ -113,31 +109,43 @@ inline I32 multiply_signed(const I16& a, const I16& positive) {
   return (multiply_wide(abs(a), positive) ^ sign_a) - sign_a;
 }
 
-// Clauses 8.5.12.1 and 8.5.13: level * scale * 2^(qp_per - shift), rounded. With 8-bit samples, residuals of
-// full contrast can overflow 16 bits at high QPs. They wrap, here and in the inverse transform, as in common
-// decoders.
-inline void scale(I16& c, const I16& level, const I16& factor, int qp_per, int shift) {
-  if (qp_per >= shift) {
-    c = level * factor << (qp_per - shift);
-  } else {
-    const int right = shift - qp_per;
-    c = truncate((multiply_signed(level, factor) + splat(1 << (right - 1))) >> right);
-  }
-}
-inline void scale(I32& c, const I16& level, const I16& factor, int qp_per, int shift) {
-  c = ((multiply_signed(level, factor) << qp_per) + splat(1 << (shift - 1))) >> shift;
+// The upper halves of signed products.
+inline I16 multiply_high(const I16& a, const I16& b) {
+#ifdef H264OUT_LEVEL_plain
+  return truncate(multiply_signed(a, b) >> 16);
+#else
+  return each(a, b, [](auto x, auto y) { return Reg<int16_t>(H264OUT_MM(mulhi_epi16)(Raw(x), Raw(y))); });
+#endif
 }
 
-template <int N, typename Lane>
-void dequantise(Lane (&c)[N], const I16 (&levels)[N], const QuantRows& rows, int qp_per) {
+// Clauses 8.5.12.1 and 8.5.13: level * factor * 2^(qp_per - shift), rounded. With 8-bit samples, residuals of
+// full contrast can overflow 16 bits at high QPs. They wrap, here and in the inverse transform, as in common
+// decoders.
+template <typename T>
+inline Lanes<T> scale(const I16& level, const I16& factor, int qp_per, int shift) {
+  if constexpr (sizeof(T) == 4) {
+    return ((multiply_signed(level, factor) << qp_per) + splat(1 << (shift - 1))) >> shift;
+  } else {
+    const I16 low = level * factor;
+    if (qp_per >= shift) return low << (qp_per - shift);
+    // A right shift of the 32-bit product, plus the last bit that it drops.
+    const int right = shift - qp_per;
+    return (multiply_high(level, factor) << (16 - right)) + shift_right_unsigned(low, right) +
+           shift_right_unsigned(low << (16 - right), 15);
+  }
+}
+
+template <typename T, int N>
+[[gnu::always_inline]] inline void dequantise(Lanes<T> (&c)[N], const I16 (&levels)[N], const QuantRows& rows,
+                                              int qp_per) {
   for (int u = 0; u < N; ++u) {
-    scale(c[u], levels[u], load<N>(rows.dequant_mul + N * u, 0), qp_per, N == 4 ? 4 : 6);
+    c[u] = scale<T>(levels[u], load<N>(rows.dequant_mul + N * u, 0), qp_per, N == 4 ? 4 : 6);
   }
 }
 
 template <int W, typename Pixel, typename T, int N>
-void reconstruct(Pixel* recon, Steps recon_steps, const Pixel* pred, Steps pred_steps, Lanes<T> (&c)[N],
-                 int max) {
+[[gnu::always_inline]] inline void reconstruct(Pixel* recon, Steps recon_steps, const Pixel* pred,
+                                               Steps pred_steps, Lanes<T> (&c)[N], int max) {
   inverse_1d(c);
   transpose_blocks(c);
   inverse_1d(c);

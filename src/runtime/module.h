@@ -16,7 +16,7 @@ class DynLibrary {
   bool loaded() const { return module_ != nullptr; }
   // An exported function, or null.
   void* find(const char* function);
-  // Why the last load or search failed, in the system's words.
+  // Why the last load or search failed.
   const std::string& error() const { return error_; }
 
  private:

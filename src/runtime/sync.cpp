@@ -2,8 +2,8 @@
 
 namespace h264out {
 
-// Everybody notifies with the mutex held: the thread that wakes up may destroy the object, and can do so only after
-// the mutex has been given back.
+// Everybody notifies with the mutex held: the thread that wakes up may destroy the object, and can do so only
+// after the mutex has been given back.
 
 void Event::set() {
   const std::lock_guard lock(mutex_);

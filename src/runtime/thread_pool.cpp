@@ -8,8 +8,8 @@
 namespace h264out {
 namespace {
 
-// A new thread inherits the signal mask of its maker. The host's signals must not be delivered to ours; faults of the
-// code itself must, so that a crash handler of the host sees them.
+// A new thread inherits the signal mask of its maker. The host's signals must not be delivered to ours;
+// faults of the code itself must, so that a crash handler of the host sees them.
 class SignalsBlocked {
  public:
   SignalsBlocked() {
@@ -46,7 +46,8 @@ class SharedThreadPool::End {
   ForkJoin& group_;
 };
 
-SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memory) : SharedThreadPool(memory) {
+SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memory)
+    : SharedThreadPool(memory) {
   const SignalsBlocked blocked;
   threads_.reserve(workers);
   for (int i = 0; i < workers; ++i) threads_.emplace_back([this] { work(); });
@@ -97,7 +98,9 @@ void SharedThreadPool::run(Task task) {
   }
 }
 
-ForkJoin::~ForkJoin() { wait(); }
+ForkJoin::~ForkJoin() {
+  wait();
+}
 
 void ForkJoin::fork(std::function<void()> work, const void* key) {
   SharedThreadPool::Task task{std::move(work), this, key};

@@ -55,8 +55,8 @@ class SharedThreadPool {
   std::pmr::vector<std::thread> threads_;
 };
 
-// Tasks that one thread forks and then waits for together. The group ends all of its tasks before it dies, so what
-// they use must be declared before it.
+// Tasks that one thread forks and then waits for together. The group ends all of its tasks before it dies, so
+// what they use must be declared before it.
 class ForkJoin {
  public:
   // `bell` is rung whenever the last task has ended, and outlives the group.
@@ -65,16 +65,16 @@ class ForkJoin {
   ForkJoin(const ForkJoin&) = delete;
   ForkJoin& operator=(const ForkJoin&) = delete;
 
-  // A worker prefers tasks with the key of its last one: the address of the data that they share, or null. A task
-  // that captures no more than two pointers needs no memory of its own. Throws std::bad_alloc; then the task has not
-  // been taken.
+  // A worker prefers tasks with the key of its last one: the address of the data that they share, or null. A
+  // task that captures no more than two pointers needs no memory of its own. Throws std::bad_alloc; then the
+  // task has not been taken.
   void fork(std::function<void()> work, const void* key = nullptr);
 
   // True when no task is queued or running: join() will not block.
   bool ended() const;
 
-  // Returns when every task has ended, and throws the first exception that left one of them. Until then the calling
-  // thread, whether it is the pool's or not, runs queued tasks of this group and no others.
+  // Returns when every task has ended, and throws the first exception that left one of them. Until then the
+  // calling thread, whether it is the pool's or not, runs queued tasks of this group and no others.
   void join();
 
  private:

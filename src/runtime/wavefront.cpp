@@ -24,7 +24,8 @@ class Wavefront {
  public:
   Wavefront(const WavefrontArea& area, const std::function<void(WavefrontRow&)>& code_row,
             std::pmr::memory_resource* memory)
-      : code_row_(code_row), rows_((area.first_column + area.cells + area.columns - 1) / area.columns, memory) {
+      : code_row_(code_row),
+        rows_((area.first_column + area.cells + area.columns - 1) / area.columns, memory) {
     int32_t begin = area.first_column;
     int32_t cells = 0;
     for (WavefrontRow& row : rows_) {
@@ -85,10 +86,11 @@ void WavefrontRow::wait_for_above(int32_t column) {
 
 void WavefrontRow::publish(int32_t column) {
   finished_ = column + 1;
-  if (column + 1 < awaited_) return;
+  if (finished_ < awaited_) return;
   const std::lock_guard lock(mutex_);
+  if (finished_ < awaited_) return;  // the row below has gone on by itself, and waits for a later column
   awaited_ = INT32_MAX;
-  reached_.notify_all();
+  reached_.notify_one();
 }
 
 int32_t WavefrontRow::sleep_until(int32_t finished) {

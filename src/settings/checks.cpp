@@ -17,7 +17,7 @@ void check_frame_size(EncoderSettings& s, Report& report) {
       report.violated(
           ". Adjusted.",
           "Primary check restriction E%d(incorrect resolution %dx%d): frames of this size cannot be coded%s",
-          2, s.width, s.height)) {
+          kSizeNumber, s.width, s.height)) {
     check_resolution(s.width, s.height, report);
   }
 }

@@ -11,6 +11,13 @@
 // Later checks rely on what earlier ones have repaired.
 namespace h264out {
 
+inline constexpr int32_t kHighestLevel = 52;  // level_id
+
+// Messages about a picture format call its parts by these.
+inline constexpr int32_t kStructureNumber = 1;
+inline constexpr int32_t kSizeNumber = 2;
+inline constexpr int32_t kRateNumber = 3;
+
 enum class Verdict { kValid, kAdjusted, kInvalid };  // the worse of two is the larger
 
 // All of them. With `lenient` a level that is too low is reported, but doesn't make the settings invalid.

@@ -93,8 +93,8 @@ void check_rate_control(EncoderSettings& s, Report& report) {
   if (s.bit_rate > s.max_bit_rate && s.bit_rate_mode == H264OUT_RATE_VBR && s.hrd_maintain != 0 &&
       report.violated(
           ". Adjusted to max_bit_rate.",
-          "Logical restriction E%d(incorrect value %d): when using VBR mode and hrd_maintain is set "
-          "bit rate should be less than max_bit_rate(%d)%s",
+          "Logical restriction E%d(incorrect value %d): when using VBR mode and hrd_maintain is set bit rate "
+          "should be less than max_bit_rate(%d)%s",
           fields::bit_rate.number, s.bit_rate, s.max_bit_rate)) {
     s.bit_rate = s.max_bit_rate;
   }

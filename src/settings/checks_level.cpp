@@ -14,7 +14,6 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kHighestLevel = 52;
 constexpr int64_t kLargestBuffer = 1'000'000'000;  // bits
 
 int32_t saturated(double value) {
@@ -51,8 +50,8 @@ void check_buffer_size(EncoderSettings& s, Report& report) {
   if (bits < smallest) {
     if (report.violated(
             ". Adjusted.",
-            "Encoder restriction E%d(incorrect value %d bits): illegal bit rate, frame rate and CPB "
-            "size combination. CPB should be able to hold at least 4 frames (%d bits)%s",
+            "Encoder restriction E%d(incorrect value %d bits): illegal bit rate, frame rate and CPB size "
+            "combination. CPB should be able to hold at least 4 frames (%d bits)%s",
             fields::bit_rate_buffer_size.number, bits, smallest)) {
       bits = smallest;
     }
@@ -123,8 +122,7 @@ bool cut_to_level(const LevelLimit& limit, int32_t level, int32_t maximum, int32
   if (level == kHighestLevel) {
     report.tolerated(
         "Level restriction L%d(incorrect value %d): Level 5.2 (the highest possible level) does not allow %s "
-        "be "
-        "greater than %d %s. Encoded stream won't be H.264/AVC Standard comformant.",
+        "be greater than %d %s. Encoded stream won't be H.264/AVC Standard comformant.",
         limit.number, value, limit.name, maximum, limit.unit);
     return false;
   }
@@ -274,7 +272,7 @@ Verdict check_resolution(int32_t& width, int32_t& height, const Report& report) 
     report.tolerated(
         "Primary check restriction E%d(incorrect resolution %dx%d): minimum resolution is 16x16(one MB). "
         "Adjusted to 16 x 16.",
-        2, width, height);
+        kSizeNumber, width, height);
     width = height = 16;
     return Verdict::kAdjusted;
   }
@@ -287,7 +285,7 @@ Verdict check_resolution(int32_t& width, int32_t& height, const Report& report) 
   report.tolerated(
       "Primary check restriction E%d(incorrect resolution %dx%d): frame size does not fit the highest level "
       "(Level 5.2) restrictions. Resolution adjusted to %dx%d.",
-      2, old_width, old_height, width, height);
+      kSizeNumber, old_width, old_height, width, height);
   return Verdict::kAdjusted;
 }
 

@@ -12,11 +12,21 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kHighestLevel = 52;
+// Bounds that depend on other fields
 
-int32_t highest_sample(int32_t bit_depth) {
-  return (1 << std::clamp(bit_depth, 0, 30)) - 1;
+int32_t highest_bit_rate(const EncoderSettings& s) {
+  return level_max_bitrate(false, s.profile_id, kHighestLevel);
 }
+
+int32_t macroblock_rows(const EncoderSettings& s) {
+  return level_frame_height_mbs(s.height, s.interlace_mode == H264OUT_PROGRESSIVE);
+}
+
+int32_t highest_sample(const EncoderSettings& s) {
+  return (1 << std::clamp(std::min(s.bit_depth_luma, s.bit_depth_chroma), 0, 30)) - 1;
+}
+
+// Fields with a rule of their own
 
 void check_level_id(EncoderSettings& s, Report& report) {
   if (s.level_id == H264OUT_LEVEL_AUTO || level_row_index(s.level_id) >= 0) return;

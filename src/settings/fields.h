@@ -6,7 +6,7 @@
 
 namespace h264out {
 
-/// A field of the host's settings, as messages speak of it.
+// A field of the host's settings, as messages speak of it.
 template <class T>
 struct FieldOf {
   T EncoderSettings::*member;

@@ -21,7 +21,7 @@ int32_t wanted_references(const EncoderSettings& s, int32_t level) {
 
 void set_references(EncoderSettings& s, int32_t level) {
   int64_t references = wanted_references(s, level);
-  const int64_t frame_bytes = int64_t{s.width} * s.height * 3 / 2;
+  const int64_t frame_bytes = int64_t{s.width} * s.height / 2 * 3;
   if (s.interlace_mode != H264OUT_PROGRESSIVE && frame_bytes > 0) {
     references = std::min(references, kFieldBufferBytes / frame_bytes);
   }

@@ -26,6 +26,10 @@ void set_common_defaults(EncoderSettings& s, const PresetRun& run, const Picture
   s.width = picture.width;
   s.height = picture.height;
   s.interlace_mode = picture.structure;
+  if (run.format) {
+    s.sar_width = run.format->sar.x;
+    s.sar_height = run.format->sar.y;
+  }
   set_frame_rate(s, picture.rate);
 }
 
@@ -116,7 +120,7 @@ void set_bit_rates(EncoderSettings& s, int32_t mode, int32_t bit_rate, int32_t m
 }
 
 void set_usual_bit_rates(EncoderSettings& s, int32_t mode, int32_t bit_rate, int32_t max_bit_rate) {
-  int64_t buffer = int64_t{max_bit_rate} * 4;
+  const int64_t buffer = int64_t{max_bit_rate} * 4;
   int32_t limit = 8'000'000;
   const bool vcl = (s.vui_presentation & H264OUT_VUI_VCL_HRD) != 0;
   if (s.level_id != H264OUT_LEVEL_AUTO) limit = level_max_cpb(vcl, s.profile_id, s.level_id);

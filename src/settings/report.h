@@ -8,7 +8,7 @@
 
 namespace h264out {
 
-/// A printf format that is known to fit its arguments.
+// A printf format that is known to fit its arguments.
 template <class... Args>
 class MessageFormat {
  public:
@@ -36,16 +36,16 @@ class MessageFormat {
   const char* text_;
 };
 
-/// What a check found in a host's settings. It tells the host, counts, and says what is to be repaired.
+// What a check found in a host's settings. It tells the host, counts, and says what is to be repaired.
 class Report {
  public:
-  /// With `adjust` violated rules are repaired.
+  // With `adjust` violated rules are repaired.
   Report(const HostCallbacks& host, bool adjust) : host_(host), adjust_(adjust) {}
 
   bool adjusts() const { return adjust_; }
   int32_t errors() const { return errors_; }
 
-  /// A violated rule. Returns whether to repair it; the message then ends in `note`, else in a point.
+  // A violated rule. Returns whether to repair it; the message then ends in `note`, else in a point.
   template <class... Args>
   [[nodiscard]] bool violated(const char* note,
                               MessageFormat<std::type_identity_t<Args>..., const char*> format,
@@ -55,14 +55,14 @@ class Report {
     return adjust_;
   }
 
-  /// A violated rule that cannot be repaired.
+  // A violated rule that cannot be repaired.
   template <class... Args>
   void failed(MessageFormat<std::type_identity_t<Args>...> format, Args... args) {
     ++errors_;
     host_.err_printf(format.text(), args...);
   }
 
-  /// Not counted: an error that is tolerated or has been repaired for good, a warning, information.
+  // Not counted: an error that is tolerated or has been repaired for good, a warning, information.
   template <class... Args>
   void tolerated(MessageFormat<std::type_identity_t<Args>...> format, Args... args) const {
     host_.err_printf(format.text(), args...);

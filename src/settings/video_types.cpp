@@ -281,7 +281,8 @@ struct IntraClass {
 constexpr IntraClass kClass50 = {223232, 271360, 111104, 135168};
 constexpr IntraClass kClass100 = {462848, 559104, 230912, 279040};
 constexpr IntraClass kClass200 = {943104, 1134592, 471040, 566784};
-constexpr IntraClass kXavcClass100 = {462848, 462848, 230912, 230912};
+constexpr IntraClass kXavcHdVbr = {462848, 462848, 230912, 230912};
+constexpr IntraClass kXavcClass100 = {462848, 462848, 462848, 462848};
 constexpr IntraClass kXavcClass300 = {1250304, 1250304, 1250304, 1250304};
 constexpr IntraClass kXavcClass480 = {1999872, 1999872, 1999872, 1999872};
 
@@ -301,6 +302,7 @@ const IntraClass* intra_class(int32_t video_type) {
     case H264OUT_TYPE_XAVC_INTRA_HD_200:
       return &kClass200;
     case H264OUT_TYPE_XAVC_INTRA_HD_VBR:
+      return &kXavcHdVbr;
     case H264OUT_TYPE_XAVC_INTRA_4K_CBG_100:
     case H264OUT_TYPE_XAVC_INTRA_4K_VBR_100:
       return &kXavcClass100;

@@ -8,9 +8,11 @@
 
 #include "bitstream/bit_writer.h"
 #include "bitstream/nal.h"
+#include "bitstream/slice_data.h"
 #include "h264/mb_info.h"
 #include "records/picture.h"
 #include "runtime/cpu_level.h"
+#include "runtime/memory.h"
 #include "runtime/thread_pool.h"
 #include "settings/coding_params.h"
 
@@ -19,7 +21,7 @@ namespace h264out {
 // Tables that every macroblock of a picture reads and that depend only on its settings: quantisers and vector
 // costs. Immutable; the engine keeps them with each picture, and makes new ones when the settings change.
 struct SliceTools;
-std::shared_ptr<const SliceTools> make_slice_tools(const CodingParams& params, CpuLevel level,
+std::shared_ptr<const SliceTools> make_slice_tools(const CodingParams& params,
                                                    std::pmr::memory_resource* memory);
 
 // The division of a picture into slices: the first five members of each SliceInfo.
@@ -35,7 +37,7 @@ struct MbRecords {
 // What a slice tells the loop.
 struct SliceReport {
   uint64_t bits = 0;      // of the final coding of all macroblocks, as the analysis measured them
-  RcSliceStats analysis;  // min_qp, max_qp and qp_sum are those of the analysis
+  RcSliceStats analysis;  // min_qp, max_qp and qp_sum only
   RcSliceStats entropy;   // counted while writing
   uint64_t bins = 0;      // CABAC bins written
 };
@@ -43,7 +45,7 @@ struct SliceReport {
 // One slice of a picture slot, reused for every picture that passes through the slot. A picture is coded in
 // two passes: analyse() decides and reconstructs every macroblock, write() turns the decisions into slice
 // data. The loop may ask for analyse() again, at another QP, before or after write(); nothing of an earlier
-// pass may show in the next one.
+// pass shows in the next.
 class SliceCtx {
  public:
   // Throws std::bad_alloc. All arguments outlive the slice.
@@ -58,14 +60,33 @@ class SliceCtx {
   void analyse(const EncPicture& picture, const SliceTools& tools);
   void write(const EncPicture& picture);
 
-  const SliceInfo& info() const;
-  const SliceReport& report() const;
-  const BitWriter& data() const;  // slice header and slice data, trailing bits included
-  const NalUnitHeader& nal() const;
+  const SliceInfo& info() const { return info_; }
+  const SliceReport& report() const { return report_; }
+  const BitWriter& data() const { return data_; }  // slice header and slice data, trailing bits included
+  const NalUnitHeader& nal() const { return nal_; }
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  template <class Pel>
+  class Workers;
+
+  template <class Pel>
+  void analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pel>& workers);
+  void start(const EncPicture& picture);
+  void fill_filter_info(const EncPicture& picture);
+  int16_t* levels_of_row(int row) { return levels_.data() + static_cast<size_t>(row) * levels_per_row_; }
+
+  const int index_;
+  const MbRecords records_;
+  SharedThreadPool& pool_;
+  std::pmr::memory_resource* const memory_;
+  SliceInfo info_;
+  SliceReport report_;
+  NalUnitHeader nal_;
+  BitWriter data_;
+  const size_t levels_per_row_;
+  AlignedVector<int16_t> levels_;
+  Owned<Workers<uint8_t>> workers8_;  // by the sample type of the stream, one of them
+  Owned<Workers<uint16_t>> workers16_;
 };
 
 }  // namespace h264out

@@ -61,10 +61,11 @@ void RandomSlice::make_macroblock(int address, uint32_t kind) {
   mb.mb_b = b.mb;
   // In MBAFF pictures the flags speak of pairs.
   const bool has_b = grid_.locate_as(true, address, 0, -1, 16, 16).mb >= 0;
-  mb.flags = kind | (a.mb >= 0 ? kMbHasA : 0) | (has_b ? kMbHasB : 0) | (grid_.field[address] ? kMbField : 0);
+  mb.flags = kind | (a.mb >= 0 ? uint32_t{kMbHasA} : 0) | (has_b ? uint32_t{kMbHasB} : 0) |
+             (grid_.field[address] ? uint32_t{kMbField} : 0);
   std::fill(std::begin(mb.intra_mode), std::end(mb.intra_mode), 2);
   std::fill(std::begin(mb.intra_mode_pred), std::end(mb.intra_mode_pred), 2);
-  std::fill_n(&mb.ref_idx[0][0], 8, -1);
+  for (auto& list : mb.ref_idx) std::fill(std::begin(list), std::end(list), -1);
   mb.qp = random(52 + 6 * (options_.depth - 8)) - 6 * (options_.depth - 8);
   if (kind == kMbINxN) make_intra_modes(address);
   if ((kind & (kMbINxN | kMbI16x16)) != 0 && options_.chroma_format != 0)
@@ -198,8 +199,8 @@ void RandomSlice::make_residual(int address) {
 
 void RandomSlice::make_samples(int address) {
   MbInfo& mb = mbs_[address];
-  std::fill_n(&mb.total_coeff[0][0], 48, 16);
-  std::fill_n(mb.total_coeff_dc, 3, 16);
+  for (auto& plane : mb.total_coeff) std::fill(std::begin(plane), std::end(plane), 16);
+  std::fill(std::begin(mb.total_coeff_dc), std::end(mb.total_coeff_dc), 16);
   const int chroma = options_.chroma_format == 0 ? 0 : 64 << options_.chroma_format;
   for (int i = 0; i < 256; ++i) levels_[address].push_back(random(1 << options_.depth));
   for (int i = 0; i < chroma; ++i) levels_[address].push_back(random(1 << options_.depth_chroma));

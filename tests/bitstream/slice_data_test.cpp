@@ -97,7 +97,9 @@ void expect_equal(const RandomSlice& slice, int address, const ParsedMb& parsed)
       EXPECT_EQ(parsed.mvd[list][quadrant][1], mb.mvd[list][quadrant].y);
     }
   }
-  if (mb.cbp != 0 || (mb.flags & kMbI16x16) != 0) EXPECT_EQ(parsed.qp, mb.qp);
+  if (mb.cbp != 0 || (mb.flags & kMbI16x16) != 0) {
+    EXPECT_EQ(parsed.qp, mb.qp);
+  }
   EXPECT_EQ(parsed.levels, full_blocks(slice, address));
 }
 
@@ -115,19 +117,21 @@ TEST_P(SliceData, ReadsBackAndIsCounted) {
       ASSERT_EQ(data.write_macroblock(mb, levels.data()), levels.data() + levels.size());
       const uint32_t bits = count_macroblock_bits(slice.syntax(), state, slice.mbs()[mb], mb, levels.data());
       counted += bits;
-      if (!cabac() && (slice.mbs()[mb].flags & kMbIPcm) == 0) ASSERT_EQ(writer.bits_written() - before, bits);
+      if (!cabac() && (slice.mbs()[mb].flags & kMbIPcm) == 0) {
+        ASSERT_EQ(writer.bits_written() - before, bits);
+      }
     }
     data.finish();
-    if (cabac()) EXPECT_NEAR(counted, writer.bits_written(), writer.bits_written() / 100.0);
+    if (cabac()) {
+      EXPECT_NEAR(counted, writer.bits_written(), writer.bits_written() / 100.0);
+    }
 
     RbspReader reader(writer.bytes());
     SliceParser parser(slice.syntax(), slice.grid(), reader);
     const std::vector<ParsedMb> parsed = parser.parse();
     ASSERT_TRUE(parser.ok());
-    if (cabac())
-      EXPECT_EQ((reader.position() + 7) / 8, writer.bytes().size());
-    else
-      EXPECT_TRUE(reader.at_trailing_bits());
+    // The arithmetic decoder has read the stop bit.
+    EXPECT_TRUE(cabac() ? (reader.position() + 7) / 8 == writer.bytes().size() : reader.at_trailing_bits());
     for (size_t mb = options().first_mb; mb < parsed.size(); ++mb) {
       SCOPED_TRACE(testing::Message() << "seed " << seed << ", macroblock " << mb);
       expect_equal(slice, mb, parsed[mb]);

@@ -397,8 +397,8 @@ void SliceParser::read_samples() {
   const int chroma = s_.chroma_format_idc == 0 ? 0 : 64 << s_.chroma_format_idc;
   for (int i = 0; i < 256; ++i) mb_->levels.push_back(r_.u(s_.bit_depth_luma));
   for (int i = 0; i < chroma; ++i) mb_->levels.push_back(r_.u(s_.bit_depth_chroma));
-  std::fill_n(&mb_->total_coeff[0][0], 48, 16);
-  std::fill_n(&mb_->coded[0][0], 51, true);
+  for (auto& plane : mb_->total_coeff) std::fill(std::begin(plane), std::end(plane), 16);
+  for (auto& plane : mb_->coded) std::fill(std::begin(plane), std::end(plane), true);
   last_delta_ = 0;
   mb_->qp = qp_;
   if (s_.cabac) start_arithmetic();

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <type_traits>
 #include <vector>
@@ -111,6 +112,7 @@ struct Situation {
   int depth, qp;
   Lists lists;
   bool field, cabac;
+  int16_t max_dc_level = kMaxLevel;
   int max() const { return (1 << depth) - 1; }
 };
 
@@ -165,6 +167,7 @@ class Coder {
       quant->cabac = situation.cabac;
       quant->field_scan = situation.field;
       quant->chroma_set = 1;
+      quant->max_dc_level = situation.max_dc_level;
     }
     tables_->select_luma4x4(luma4x4_, situation.qp, QuantSlice::i);
     tables_->select_luma8x8(luma8x8_, situation.qp, QuantSlice::i);
@@ -329,6 +332,55 @@ TEST(ResidualCode, ReconstructsWhatADecoderShows) {
 
 TEST(ResidualCode, IsTheSameOnEveryLevel) {
   for_all_situations(check_levels<uint8_t>, check_levels<uint16_t>);
+}
+
+// The error of a coefficient lies between -o and 1 - o steps, where o is the rounding offset: a sixth for
+// inter blocks, a third for intra blocks. That is a mean square of 0.19 or 0.11 steps; a twelfth comes from
+// rounding to whole samples.
+template <typename Pixel>
+void check_distortion(const Situation& situation, std::mt19937& random) {
+  Coder<Pixel> coder(situation);
+  Block<Pixel> src, pred;
+  for (int i = 0; i < 256; ++i) {
+    src[i] = situation.max() / 4 + random() % (situation.max() / 2);
+    pred[i] = situation.max() / 2;
+  }
+  const auto expect_close = [&](const Pixel* recon, const Pixel* source, int count, double qp,
+                                const char* what) {
+    double error = 0;
+    for (int i = 0; i < count; ++i) error += (recon[i] - source[i]) * (recon[i] - source[i]);
+    const double step = 0.625 * std::exp2(qp / 6 + situation.depth - 8);
+    EXPECT_LT(error / count, 0.25 * step * step + 0.1) << situation << ", " << what;
+  };
+  coder.code_luma(
+      CpuLevel::plain, src, pred, [&](const BlkCodeJob<Pixel>& job, int n, bool dc_apart, const auto&) {
+        expect_close(job.recon, job.src, 256, situation.qp, n == 8 ? "8x8" : dc_apart ? "16x16" : "4x4");
+      });
+}
+
+TEST(ResidualCode, LosesNoMoreThanTheQuantiserMust) {
+  std::mt19937 random(2);
+  for (int qp = 0; qp <= 36; qp += 5) {
+    check_distortion<uint8_t>({8, qp, Lists::kFlat, false, false}, random);
+    check_distortion<uint16_t>({10, qp, Lists::kFlat, false, false}, random);
+  }
+}
+
+// Profiles below High have no CAVLC code for levels above 2063.
+TEST(ResidualCode, KeepsDcLevelsCodable) {
+  Coder<uint8_t> coder({8, 0, Lists::kFlat, false, false, kMaxDcLevelPrefix15});
+  Block<uint8_t> src, pred;
+  src.fill(255);
+  pred.fill(0);
+  coder.code_luma(CpuLevel::plain, src, pred, [&](const auto& job, int, bool dc_apart, const Scaling&) {
+    if (dc_apart) {
+      EXPECT_EQ(job.dc_levels[0], 2063);
+    }
+  });
+  coder.code_chroma(CpuLevel::plain, src, pred, [&](const auto& job, const auto&...) {
+    EXPECT_EQ(job.plane[0].dc_levels[0], 2063);
+    EXPECT_EQ(job.plane[1].dc_levels[0], -2063);
+  });
 }
 
 }  // namespace

@@ -17,21 +17,17 @@ struct Neighbours {
   }
 };
 
-// Clauses 8.3.1.2 and 8.3.2.2 for one sample. Mode 2 with all neighbours available.
+// Clauses 8.3.1.2 and 8.3.2.2 for one sample, but for mode 2 (DC).
 template <typename Pixel>
 int predicted_nxn(const Neighbours<Pixel>& p, int n, int mode, int x, int y) {
   const auto three = [](int a, int b, int c) { return (a + 2 * b + c + 2) >> 2; };
   const auto two = [](int a, int b) { return (a + b + 1) >> 1; };
   const int last = n - 1;
-  int sum = n;
   switch (mode) {
     case 0:
       return p(x, -1);
     case 1:
       return p(-1, y);
-    case 2:
-      for (int i = 0; i < n; ++i) sum += p(i, -1) + p(-1, i);
-      return sum / (2 * n);
     case 3:
       return x == last && y == last ? (p(2 * n - 2, -1) + 3 * p(2 * n - 1, -1) + 2) >> 2
                                     : three(p(x + y, -1), p(x + y + 1, -1), p(x + y + 2, -1));
@@ -107,6 +103,27 @@ Neighbours<Pixel> filtered(const Neighbours<Pixel>& p, bool top, bool corner, bo
   return result;
 }
 
+// The rounded mean of the samples above and to the left of a block that are available, or the middle value.
+template <typename Pixel>
+int mean(const Neighbours<Pixel>& p, int n, int x0, int y0, bool top, bool left, int max) {
+  int sum = 0, count = 0;
+  for (int i = 0; i < n; ++i) {
+    if (top) sum += p(x0 + i, -1), ++count;
+    if (left) sum += p(-1, y0 + i), ++count;
+  }
+  return count ? (sum + count / 2) / count : (max + 1) / 2;
+}
+
+// Clauses 8.3.4.1 to 8.3.4.3, for one sample.
+template <typename Pixel>
+int predicted_chroma_dc(const Neighbours<Pixel>& p, int x, int y, bool top, bool left, int max) {
+  x -= x % 4, y -= y % 4;
+  if (x > 0 && y == 0 && top) left = false;
+  if (x == 0 && y > 0 && left) top = false;
+  return mean(p, 4, x, y, top, left, max);
+}
+
+constexpr int kSizes[3][2] = {{8, 8}, {8, 16}, {16, 16}};  // of chroma, by format
 constexpr uint32_t kAll = kEdgeTop | kEdgeCorner | kEdgeLeft;
 
 template <typename Pixel>
@@ -115,13 +132,12 @@ class Predictors {
   Predictors(CpuLevel level, int max) : kernels_(residual_kernels<Pixel>(level)), max_(max) {}
 
   void check(const Neighbours<Pixel>& p, const Block<Pixel>& src) {
-    for (int mode = 0; mode < kIntraNxNModes; ++mode) {
+    for (int mode : {0, 1, 3, 4, 5, 6, 7, 8}) {
       expect(4, 4, kernels_.predict_4x4, p, mode,
              [&](int x, int y) { return predicted_nxn(p, 4, mode, x, y); });
       expect(8, 8, kernels_.predict_8x8, p, mode,
              [&](int x, int y) { return predicted_nxn(p, 8, mode, x, y); });
     }
-    constexpr int kSizes[3][2] = {{8, 8}, {8, 16}, {16, 16}};
     const auto check_size = [&](auto predict, int width, int height, int vertical, int horizontal,
                                 int plane) {
       expect(width, height, predict, p, vertical, [&](int x, int) { return p(x, -1); });
@@ -133,16 +149,35 @@ class Predictors {
     for (int format = 0; format < 3; ++format) {
       check_size(kernels_.predict_chroma[format], kSizes[format][0], kSizes[format][1], 2, 1, 3);
     }
-    expect(16, 16, kernels_.predict_16x16, p, 2, [&](int, int) { return predicted_nxn(p, 16, 2, 0, 0); });
+    for (uint32_t available = 0; available <= kAll; ++available) check_dc(p, available);
     check_trials(kernels_.try_4x4, p, src);
     check_trials(kernels_.try_8x8, p, src);
   }
 
  private:
+  void check_dc(const Neighbours<Pixel>& p, uint32_t available) {
+    const bool top = available & kEdgeTop, left = (available & kEdgeLeft) == kEdgeLeft;
+    const auto expected = [&](int n) {
+      return [&, n](int, int) { return mean(p, n, 0, 0, top, left, max_); };
+    };
+    expect(4, 4, kernels_.predict_4x4, p, 2, expected(4), available);
+    expect(8, 8, kernels_.predict_8x8, p, 2, expected(8), available);
+    expect(16, 16, kernels_.predict_16x16, p, 2, expected(16), available);
+    for (int format = 0; format < 3; ++format) {
+      const int height = kSizes[format][1];
+      const auto expected_chroma = [&](int x, int y) {
+        const bool left_half = available & (y < height / 2 ? kEdgeLeftUpper : kEdgeLeftLower);
+        return predicted_chroma_dc(p, x, y, top, left_half, max_);
+      };
+      expect(kSizes[format][0], height, kernels_.predict_chroma[format], p, 0, expected_chroma, available);
+    }
+  }
+
   template <typename Expected>
-  void expect(int width, int height, auto predict, const Neighbours<Pixel>& p, int mode, Expected expected) {
+  void expect(int width, int height, auto predict, const Neighbours<Pixel>& p, int mode, Expected expected,
+              uint32_t available = kAll) {
     Pixel dst[256];
-    predict(dst, mode, p.edge, kAll, max_);
+    predict(dst, mode, p.edge, available, max_);
     for (int i = 0; i < width * height; ++i) {
       ASSERT_EQ(dst[i], expected(i % width, i / width))
           << width << "x" << height << ", mode " << mode << ", " << i;
@@ -164,10 +199,11 @@ class Predictors {
                                            : mode == 1 || mode == 8            ? left
                                                                                : top && left && corner);
         ASSERT_EQ(trials.modes >> mode & 1, allowed) << "mode " << mode << ", available " << available;
-        if (!allowed || (mode == 2 && !(top && left))) continue;
+        if (!allowed) continue;
         uint32_t sad = 0;
         for (int i = 0; i < N * N; ++i) {
-          const int expected = predicted_nxn(q, N, mode, i % N, i / N);
+          const int expected =
+              mode == 2 ? mean(q, N, 0, 0, top, left, max_) : predicted_nxn(q, N, mode, i % N, i / N);
           ASSERT_EQ(trials.pred[mode][i], expected) << "mode " << mode << ", available " << available;
           sad += std::abs(src[i / N * 16 + i % N] - expected);
         }

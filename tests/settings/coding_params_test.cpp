@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "settings/clamp.h"
+#include "settings/sequence_params.h"
 
 namespace h264out {
 namespace {
@@ -92,6 +93,25 @@ TEST(CodingParams, TimingIsOfFieldsAndReduced) {
   EXPECT_EQ(timing(24000, 2002, 16), std::pair(48000u, 2002u)) << "1seg keeps its terms";
 }
 
+TEST(CodingParams, HrdParametersHoldTheRates) {
+  const auto hrd = [](int32_t type, int32_t scale) {
+    InternalSettings settings;
+    settings.VideoType = type;
+    settings.HssRate = 10'000'000;
+    settings.CpbSize = 8'000'000;
+    settings.BitRateScale = scale;
+    return derive_sequence_params(settings, {}, frame_geometry(settings, {}), 40).vui;
+  };
+  const VuiParams derived = hrd(5, 0);
+  EXPECT_TRUE(derived.nal_hrd_parameters_present_flag);
+  EXPECT_FALSE(derived.vcl_hrd_parameters_present_flag);
+  EXPECT_EQ(derived.nal_hrd.bit_rate_scale, 2);
+  EXPECT_EQ(derived.nal_hrd.bit_rate_value, 39'062);
+  EXPECT_EQ(derived.nal_hrd.cpb_size(), 8'000'000);
+  EXPECT_EQ(hrd(5, 1).nal_hrd.bit_rate(), 10'000'000) << "exact with the scale that the host's check chose";
+  EXPECT_EQ(hrd(80, 0).nal_hrd.cpb_removal_delay_length_minus1, 23);
+}
+
 // Clause E.2.1: decoders need no more frames than they are told to keep.
 TEST(CodingParams, ReorderingFitsTheBuffer) {
   for (int32_t pyramid : {0, 1}) {
@@ -159,6 +179,17 @@ TEST(CodingParams, LambdaDoublesEveryThreeSteps) {
     const double factor = std::round(100 * std::pow(2, std::max(qp - 12, 0) / 3.0));
     EXPECT_EQ(CodingParams::lambda[qp], static_cast<int32_t>(factor * 1088 / 10000)) << qp;
   }
+}
+
+TEST(CodingParams, TellsWhatItSwitchesOff) {
+  InternalSettings settings;
+  settings.WriteSettingsInfo = 1;
+  ASSERT_TRUE(settings_validate(settings, {}));
+  int warnings = 0;
+  const Params params = derive_coding_params(
+      settings, {}, {}, [&](const char*) { ++warnings; }, std::pmr::get_default_resource());
+  settings.SeiMask = params->settings.SeiMask;
+  EXPECT_EQ(params->settings == settings, warnings == 0);
 }
 
 TEST(CodingParams, ToolsChangeWithoutNewParameterSets) {

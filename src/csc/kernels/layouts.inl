@@ -30,30 +30,29 @@ struct Unaligned<uint32_t> {
   using Type = Word32;
 };
 
-// One component per plane. kLuma and kChroma are pixels per sample; 0: left alone.
+// One component per plane. kLuma and kChroma are pixels per sample; 0: there is no such plane.
 template <typename Sample, int kLuma, int kChroma>
 struct Planar {
   using Stored = typename Unaligned<Sample>::Type;
+  static constexpr int kFirst = kLuma == 0 ? 1 : 0;
+  static constexpr int kLast = kChroma == 0 ? 0 : 2;
 
-  static constexpr int count(int plane) {
-    const int pixels = plane == 0 ? kLuma : kChroma;
-    return pixels == 0 ? 0 : kBlock / pixels;
-  }
+  static constexpr int count(int component) { return kBlock / (component == 0 ? kLuma : kChroma); }
 
   static void load(Block& block, const uint8_t* const rows[3], uint16_t largest) {
-    for (int plane = 0; plane < 3; plane++) {
-      const auto* row = reinterpret_cast<const Stored*>(rows[plane]);
-      for (int i = 0; i < count(plane); i++) {
+    for (int component = kFirst; component <= kLast; component++) {
+      const auto* row = reinterpret_cast<const Stored*>(rows[component - kFirst]);
+      for (int i = 0; i < count(component); i++) {
         const uint16_t code = row[i];
-        block.codes[plane][i] = sizeof(Sample) == 1 || code < largest ? code : largest;
+        block.codes[component][i] = sizeof(Sample) == 1 || code < largest ? code : largest;
       }
     }
   }
 
   static void store(const Block& block, uint8_t* const rows[3]) {
-    for (int plane = 0; plane < 3; plane++) {
-      auto* row = reinterpret_cast<Stored*>(rows[plane]);
-      for (int i = 0; i < count(plane); i++) row[i] = static_cast<Sample>(block.codes[plane][i]);
+    for (int component = kFirst; component <= kLast; component++) {
+      auto* row = reinterpret_cast<Stored*>(rows[component - kFirst]);
+      for (int i = 0; i < count(component); i++) row[i] = static_cast<Sample>(block.codes[component][i]);
     }
   }
 };

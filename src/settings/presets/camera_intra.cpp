@@ -203,8 +203,6 @@ void set_common_intra_defaults(PresetRun& run) {
   set_values(s, kRequired);
   s.slice_arg = video_type_intra_slices(run.preset.video_type);
   s.entropy_coding_mode = is_class_50(run) ? 1 : 0;
-  s.sar_width = run.format->sar.x;
-  s.sar_height = run.format->sar.y;
   s.video_full_range = has(run, kTypeLimitedRange) ? 0 : 1;
   s.convert_pixel_range = has(run, kTypeLimitedRange) ? 0 : 4;
   s.vui_presentation = H264OUT_VUI_CUSTOM | H264OUT_VUI_ASPECT_RATIO | H264OUT_VUI_VIDEO_SIGNAL |
@@ -260,7 +258,7 @@ void set_intra_defaults(PresetRun& run) {
   if (has(run, kTypeXavcIntraCbg)) s.adaptive_quant_strength[2] = 70;
   if (has(run, kTypeIntra4x4)) {
     s.enable_intra_4x4 = 1;
-    // Bytes of a picture at the highest rate.
+    // Bytes, where other types have bits: the rate control of these formats sets a limit of its own.
     s.max_frame_size[0] =
         run.format->max_mbits * 1'000'000 / 8 / static_cast<int32_t>(rate_times_100(s.frame_rate)) * 100;
     return;
@@ -353,6 +351,6 @@ constexpr Preset kPresets[] = {
 
 }  // namespace
 
-const std::span<const Preset> kIntraPresets = kPresets;
+constinit const std::span<const Preset> kIntraPresets = kPresets;
 
 }  // namespace h264out

@@ -2,6 +2,7 @@
 
 #include "settings/presets/presets.h"
 #include "settings/presets/rules.h"
+#include "settings/saturate.h"
 #include "settings/video_types.h"
 
 // Camera formats with P and B pictures: XAVC long GOP and AVC-LongG.
@@ -116,8 +117,6 @@ void set_xavc_defaults(PresetRun& run) {
   EncoderSettings& s = run.s;
   set_values(s, xavc_format_required(run));
   set_values(s, kXavcRequired);
-  s.sar_width = run.format->sar.x;
-  s.sar_height = run.format->sar.y;
   s.slice_arg = (s.level_id >= 50 ? 8 : 4) / (s.interlace_mode == kInterlaced ? 2 : 1);
   s.idr_interval = camera_gop_length(s.frame_rate) / 2;
   s.vui_presentation =
@@ -286,7 +285,7 @@ void check_long_g(PresetRun& run) {
   require(run, long_g_format_required(run));
   require_format_level(run);
   require_for_format(run, fields::reordering_delay, long_g_reordering_delay(s));
-  require_for_format(run, fields::b_slice_pyramid, s.reordering_delay - 3);
+  require_for_format(run, fields::b_slice_pyramid, saturate(int64_t{s.reordering_delay} - 3));
   require_for_format(run, fields::max_l0_active, long_g_references(s));
   require(run, kLongGRequired);
   require_rule(run, s.num_reference_frames <= 3, fields::num_reference_frames, 3,
@@ -320,6 +319,6 @@ constexpr Preset kPresets[] = {
 
 }  // namespace
 
-const std::span<const Preset> kLongGopPresets = kPresets;
+constinit const std::span<const Preset> kLongGopPresets = kPresets;
 
 }  // namespace h264out

@@ -141,8 +141,6 @@ void set_cff_defaults(PresetRun& run) {
   EncoderSettings& s = run.s;
   set_values(s, kRequired);
   s.idr_interval = static_cast<int32_t>(s.frame_rate * 3);
-  s.sar_width = run.format->sar.x;
-  s.sar_height = run.format->sar.y;
   s.vui_presentation = H264OUT_VUI_CUSTOM | H264OUT_VUI_ASPECT_RATIO | H264OUT_VUI_TIMING |
                        H264OUT_VUI_NAL_HRD | H264OUT_VUI_VCL_HRD | H264OUT_VUI_PIC_STRUCT;
 }
@@ -156,8 +154,8 @@ void check_cff(PresetRun& run) {
   if (s.idr_interval > static_cast<int32_t>(s.frame_rate * 3 + 0.5) &&
       run.report.violated(
           ". Adjusted.",
-          "Preset restriction E%d(incorrect value %d): for %s idr_interval should not be greater "
-          "than 3 seconds(%d)%s",
+          "Preset restriction E%d(incorrect value %d): for %s idr_interval should not be greater than 3 "
+          "seconds(%d)%s",
           fields::idr_interval.number, s.idr_interval, run.name, three_seconds)) {
     s.idr_interval = three_seconds;
   }
@@ -183,6 +181,6 @@ constexpr Preset kPresets[] = {
 
 }  // namespace
 
-const std::span<const Preset> kCffPresets = kPresets;
+constinit const std::span<const Preset> kCffPresets = kPresets;
 
 }  // namespace h264out

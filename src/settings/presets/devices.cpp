@@ -54,9 +54,8 @@ Verdict check_ipod_picture(PresetRun& run, PictureFormat& picture) {
   if (picture.rate < 100 || picture.rate > 3000) {
     run.report.failed(
         "Primary check restriction E%d(incorrect frame rate %.2f): frame rate cannot be less than 1.0 fps or "
-        "more "
-        "30.0 frames per second for %s. No adjustment available.",
-        3, picture.rate / 100.0, run.name);
+        "more 30.0 frames per second for %s. No adjustment available.",
+        kRateNumber, picture.rate / 100.0, run.name);
     return Verdict::kInvalid;
   }
   const Verdict verdict = complete_structure(run, picture, kProgressiveOnly);
@@ -186,7 +185,7 @@ bool fits_zyra_frame(PresetRun& run, PictureFormat& picture, const Format& forma
       !run.report.violated(". Adjusted.",
                            "Primary check restriction E%d(incorrect resolution %dx%d): encoded width should "
                            "be multiple of 8%s",
-                           2, picture.width, picture.height)) {
+                           kSizeNumber, picture.width, picture.height)) {
     return false;
   }
   picture.width = width / 8 * 8;
@@ -257,69 +256,35 @@ void check_zyra(PresetRun& run) {
 
 constexpr PresetFamily kZyra = {check_zyra_picture, set_zyra_defaults, set_usual_bit_rates, check_zyra};
 
-// Columns as in preset.h.
+constexpr Preset ipod(int32_t video_type, int32_t level, int32_t bit_rate, int32_t max_bit_rate,
+                      int32_t width, int32_t height) {
+  return {video_type, &kIpod, kBaseline, level,        127,
+          2,          kVbr,   bit_rate,  max_bit_rate, {width, height, 0, 2500},
+          kIpodValues};
+}
+
+constexpr Preset psp(int32_t video_type, int32_t level, int32_t bit_rate, int32_t max_bit_rate, int32_t width,
+                     int32_t height) {
+  return {video_type, &kPsp, kMain, level, 127, 2, kVbr, bit_rate, max_bit_rate, {width, height, 0, 2500},
+          kPspValues};
+}
+
+constexpr Preset zyra() {
+  return {H264OUT_TYPE_ZYRA, &kZyra,     kHigh,           40,          127,         2, kVbr,
+          10'000'000,        20'000'000, {0, 0, 0, 2500}, kZyraValues, kZyraFormats};
+}
+
 constexpr Preset kPresets[] = {
-    {H264OUT_TYPE_IPOD,
-     &kIpod,
-     kBaseline,
-     13,
-     127,
-     2,
-     kVbr,
-     600'000,
-     768'000,
-     {320, 240, 0, 2500},
-     kIpodValues},
-    {H264OUT_TYPE_IPOD_640X480,
-     &kIpod,
-     kBaseline,
-     30,
-     127,
-     2,
-     kVbr,
-     970'000,
-     1'200'000,
-     {640, 480, 0, 2500},
-     kIpodValues},
-    {H264OUT_TYPE_PSP, &kPsp, kMain, 13, 127, 2, kVbr, 700'000, 768'000, {320, 240, 0, 2500}, kPspValues},
-    {H264OUT_TYPE_PSP_480X270,
-     &kPsp,
-     kMain,
-     21,
-     127,
-     2,
-     kVbr,
-     900'000,
-     1'000'000,
-     {480, 270, 0, 2500},
-     kPspValues},
-    {H264OUT_TYPE_PSP_640X480,
-     &kPsp,
-     kMain,
-     30,
-     127,
-     2,
-     kVbr,
-     2'000'000,
-     3'000'000,
-     {640, 480, 0, 2500},
-     kPspValues},
-    {H264OUT_TYPE_ZYRA,
-     &kZyra,
-     kHigh,
-     40,
-     127,
-     2,
-     kVbr,
-     10'000'000,
-     20'000'000,
-     {0, 0, 0, 2500},
-     kZyraValues,
-     kZyraFormats},
+    ipod(H264OUT_TYPE_IPOD, 13, 600'000, 768'000, 320, 240),
+    ipod(H264OUT_TYPE_IPOD_640X480, 30, 970'000, 1'200'000, 640, 480),
+    psp(H264OUT_TYPE_PSP, 13, 700'000, 768'000, 320, 240),
+    psp(H264OUT_TYPE_PSP_480X270, 21, 900'000, 1'000'000, 480, 270),
+    psp(H264OUT_TYPE_PSP_640X480, 30, 2'000'000, 3'000'000, 640, 480),
+    zyra(),
 };
 
 }  // namespace
 
-const std::span<const Preset> kDevicePresets = kPresets;
+constinit const std::span<const Preset> kDevicePresets = kPresets;
 
 }  // namespace h264out

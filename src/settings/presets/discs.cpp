@@ -62,9 +62,8 @@ bool complete_disc_structure(PresetRun& run, PictureFormat& picture) {
   if (wanted != -1 && !run.report.adjusts()) {
     run.report.failed(
         "Primary check restriction E%d(incorrect picture structure %d): picture structure can be only "
-        "progressive "
-        "or interlaced(for 720x576 and 720x480) for %s.",
-        1, wanted, run.name);
+        "progressive or interlaced(for 720x576 and 720x480) for %s.",
+        kStructureNumber, wanted, run.name);
     return false;
   }
   picture.structure = run.preset.usual.structure;
@@ -73,9 +72,8 @@ bool complete_disc_structure(PresetRun& run, PictureFormat& picture) {
   } else {
     run.report.failed(
         "Primary check restriction E%d(incorrect picture structure %d): picture structure can be only "
-        "progressive "
-        "or interlaced for %s. Adjusted to %s.",
-        1, wanted, run.name, usual);
+        "progressive or interlaced for %s. Adjusted to %s.",
+        kStructureNumber, wanted, run.name, usual);
   }
   return true;
 }
@@ -91,8 +89,6 @@ void set_disc_defaults(PresetRun& run) {
   EncoderSettings& s = run.s;
   set_values(s, kRequired);
   set_values(s, own_requirements(run));
-  s.sar_width = run.format->sar.x;
-  s.sar_height = run.format->sar.y;
   switch (run.preset.video_type) {
     case H264OUT_TYPE_BLU_RAY:
     case H264OUT_TYPE_BLU_RAY_HDMV:
@@ -147,60 +143,28 @@ void check_disc(PresetRun& run) {
 
 constexpr PresetFamily kDisc = {check_disc_picture, set_disc_defaults, set_disc_bit_rates, check_disc};
 
-// Columns as in preset.h.
+constexpr Preset disc(int32_t video_type, int32_t level, int32_t bit_rate, int32_t max_bit_rate) {
+  return {video_type, &kDisc,      kHigh,    level,        255,
+          4,          kVbr,        bit_rate, max_bit_rate, {0, 0, H264OUT_INTERLACED, 2500},
+          kValues,    kDiscFormats};
+}
+
+constexpr Preset avchd_progressive() {
+  Preset preset = disc(H264OUT_TYPE_AVCHD_PROGRESSIVE, 42, 28'000'000, 28'000'000);
+  preset.usual = {0, 0, H264OUT_PROGRESSIVE, 5000};
+  preset.formats = kAvchdProgressiveFormats;
+  return preset;
+}
+
 constexpr Preset kPresets[] = {
-    {H264OUT_TYPE_BLU_RAY,
-     &kDisc,
-     kHigh,
-     32,
-     255,
-     4,
-     kVbr,
-     8'000'000,
-     10'000'000,
-     {0, 0, 1, 2500},
-     kValues,
-     kDiscFormats},
-    {H264OUT_TYPE_BLU_RAY_HDMV,
-     &kDisc,
-     kHigh,
-     41,
-     255,
-     4,
-     kVbr,
-     20'000'000,
-     24'000'000,
-     {0, 0, 1, 2500},
-     kValues,
-     kDiscFormats},
-    {H264OUT_TYPE_AVCHD,
-     &kDisc,
-     kHigh,
-     41,
-     255,
-     4,
-     kVbr,
-     20'000'000,
-     21'000'000,
-     {0, 0, 1, 2500},
-     kValues,
-     kDiscFormats},
-    {H264OUT_TYPE_AVCHD_PROGRESSIVE,
-     &kDisc,
-     kHigh,
-     42,
-     255,
-     4,
-     kVbr,
-     28'000'000,
-     28'000'000,
-     {0, 0, 0, 5000},
-     kValues,
-     kAvchdProgressiveFormats},
+    disc(H264OUT_TYPE_BLU_RAY, 32, 8'000'000, 10'000'000),
+    disc(H264OUT_TYPE_BLU_RAY_HDMV, 41, 20'000'000, 24'000'000),
+    disc(H264OUT_TYPE_AVCHD, 41, 20'000'000, 21'000'000),
+    avchd_progressive(),
 };
 
 }  // namespace
 
-const std::span<const Preset> kDiscPresets = kPresets;
+constinit const std::span<const Preset> kDiscPresets = kPresets;
 
 }  // namespace h264out

@@ -5,9 +5,6 @@
 namespace h264out {
 namespace {
 
-// Numbers by which messages call the subjects of a picture format.
-enum PictureSubject : int32_t { kStructure = 1, kSize = 2, kRate = 3 };
-
 const char* scan_letter(int32_t structure) {
   return structure == H264OUT_PROGRESSIVE ? "p" : "i";
 }
@@ -21,9 +18,8 @@ bool complete_rate(PresetRun& run, PictureFormat& picture, int64_t usual) {
   if (picture.rate != 0) {
     run.report.failed(
         "Primary check restriction E%d(incorrect frame rate %.2f): frame rate cannot be less than 1.0 fps. "
-        "No "
-        "adjustment available.",
-        int32_t{kRate}, picture.rate / 100.0);
+        "No adjustment available.",
+        kRateNumber, picture.rate / 100.0);
     return false;
   }
   picture.rate = usual;
@@ -45,7 +41,7 @@ Verdict complete_structure(PresetRun& run, PictureFormat& picture, const Structu
   if (!run.report.violated(structures.note,
                            "Primary check restriction E%d(incorrect picture structure %d): picture structure "
                            "can be only %s%s%s",
-                           int32_t{kStructure}, structure, structures.words,
+                           kStructureNumber, structure, structures.words,
                            structures.format ? structures.format : run.name)) {
     return Verdict::kInvalid;
   }
@@ -72,12 +68,12 @@ Verdict check_size(PresetRun& run, PictureFormat& picture, const SizeLevel& leve
     if (small) {
       report.failed(
           "Primary check restriction E%d(incorrect resolution %dx%d): minimum resolution is 16x16(one MB).",
-          int32_t{kSize}, width, height);
+          kSizeNumber, width, height);
     } else {
       report.failed(
           "Primary check restriction E%d(incorrect resolution %dx%d): frame size does not fit %s "
           "restrictions.",
-          int32_t{kSize}, width, height, level.words);
+          kSizeNumber, width, height, level.words);
     }
     return Verdict::kInvalid;
   }
@@ -87,18 +83,18 @@ Verdict check_size(PresetRun& run, PictureFormat& picture, const SizeLevel& leve
     report.failed(
         "Primary check restriction E%d(incorrect resolution %dx%d): minimum resolution is 16x16(one MB). "
         "Adjusted to default %d x %d.",
-        int32_t{kSize}, width, height, picture.width, picture.height);
+        kSizeNumber, width, height, picture.width, picture.height);
   } else {
     report.failed(
         "Primary check restriction E%d(incorrect resolution %dx%d): frame size does not fit %s restrictions. "
         "Resolution adjusted to %dx%d.",
-        int32_t{kSize}, width, height, level.words, picture.width, picture.height);
+        kSizeNumber, width, height, level.words, picture.width, picture.height);
   }
   return Verdict::kAdjusted;
 }
 
 Verdict check_size_or_enlarge(PresetRun& run, PictureFormat& picture) {
-  if (picture.width >= 16 && picture.height >= 16) return check_size(run, picture, kHighestLevel);
+  if (picture.width >= 16 && picture.height >= 16) return check_size(run, picture, kAnyLevel);
   return check_resolution(picture.width, picture.height, run.report);
 }
 
@@ -117,7 +113,7 @@ void refuse_rate(PresetRun& run, const PictureFormat& picture) {
   run.report.failed(
       "Primary check restriction E%d(incorrect frame rate %.2f): current frame rate does not fit preset "
       "restrictions. No adjustment available.",
-      int32_t{kRate}, picture.rate / 100.0);
+      kRateNumber, picture.rate / 100.0);
 }
 
 Verdict match_format(PresetRun& run, PictureFormat& picture, Verdict so_far, const char* note) {

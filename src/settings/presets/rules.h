@@ -36,7 +36,7 @@ struct SizeLevel {
   int32_t level_idc;
   const char* words;
 };
-inline constexpr SizeLevel kHighestLevel = {52, "the highest level (Level 5.2)"};
+inline constexpr SizeLevel kAnyLevel = {kHighestLevel, "the highest level (Level 5.2)"};
 
 Verdict check_size(PresetRun& run, PictureFormat& picture, const SizeLevel& level);
 

@@ -39,9 +39,9 @@ Verdict check_dash_picture(PresetRun& run, PictureFormat& picture) {
     return verdict;
   if (!run.report.violated(
           ". Adjusted to 1280x720(default).",
-          "Primary check restriction E%d(incorrect resolution %dx%d): for %s encoded resolution "
-          "should be less or equal to 1920x1080%s",
-          2, picture.width, picture.height, run.name)) {
+          "Primary check restriction E%d(incorrect resolution %dx%d): for %s encoded resolution should be "
+          "less or equal to 1920x1080%s",
+          kSizeNumber, picture.width, picture.height, run.name)) {
     return Verdict::kInvalid;
   }
   picture.width = run.preset.usual.width;
@@ -148,7 +148,7 @@ Verdict check_kts_picture(PresetRun& run, PictureFormat& picture) {
   if (!complete_rate(run, picture, run.preset.usual.rate)) return Verdict::kInvalid;
   const Verdict verdict = complete_structure(run, picture, kProgressiveOnly);
   if (verdict == Verdict::kInvalid || complete_size(run, picture)) return verdict;
-  return std::max(verdict, check_size(run, picture, kHighestLevel));
+  return std::max(verdict, check_size(run, picture, kAnyLevel));
 }
 
 void set_kts_defaults(PresetRun& run) {
@@ -178,136 +178,43 @@ void check_kts(PresetRun& run) {
 
 constexpr PresetFamily kKts = {check_kts_picture, set_kts_defaults, set_kts_bit_rates, check_kts};
 
-constexpr Preset kts(int32_t video_type, int32_t bit_rate, int32_t width, int32_t height,
-                     int32_t profile = kHigh) {
-  return {video_type, &kKts, profile, 40, 511, 3, kVbr, bit_rate, bit_rate, {width, height, 0, 2500},
-          kKtsValues};
+constexpr Preset dash() {
+  return {H264OUT_TYPE_DASH264, &kDash,     kHigh, 31, 255, 4, kCbr, 6'000'000, 6'000'000,
+          {1280, 720, 0, 2500}, kDashValues};
 }
 
-// Columns as in preset.h.
-constexpr Preset kPresets[] = {
-    {H264OUT_TYPE_DASH264,
-     &kDash,
-     kHigh,
-     31,
-     255,
-     4,
-     kCbr,
-     6'000'000,
-     6'000'000,
-     {1280, 720, 0, 2500},
-     kDashValues},
-    {H264OUT_TYPE_SILVERLIGHT,
-     &kSmooth,
-     kHigh,
-     kAuto,
-     127,
-     4,
-     kVbr,
-     500'000,
-     500'000,
-     {640, 480, 0, 2500},
-     kSmoothValues},
-    {H264OUT_TYPE_SMOOTH_STREAMING,
-     &kSmooth,
-     kHigh,
-     kAuto,
-     127,
-     4,
-     kCbr,
-     500'000,
-     500'000,
-     {640, 480, 0, 2500},
-     kSmoothValues},
+constexpr Preset smooth(int32_t video_type, int32_t rate_mode) {
+  return {video_type,          &kSmooth,     kHigh, kAuto, 127, 4, rate_mode, 500'000, 500'000,
+          {640, 480, 0, 2500}, kSmoothValues};
+}
 
-    {H264OUT_TYPE_HLS_CELLULAR_L1,
-     &kHls,
-     kBaseline,
-     kAuto,
-     96,
-     3,
-     kVbr,
-     200'000,
-     220'000,
-     {416, 234, 0, 1200},
-     kHlsValues},
-    {H264OUT_TYPE_HLS_CELLULAR_L2,
-     &kHls,
-     kBaseline,
-     kAuto,
-     112,
-     3,
-     kVbr,
-     400'000,
-     440'000,
-     {480, 270, 0, 1500},
-     kHlsValues},
-    {H264OUT_TYPE_HLS_CELLULAR_L3,
-     &kHls,
-     kBaseline,
-     kAuto,
-     144,
-     3,
-     kVbr,
-     600'000,
-     660'000,
-     {640, 360, 0, 2500},
-     kHlsValues},
-    {H264OUT_TYPE_HLS_WIFI_L1,
-     &kHls,
-     kBaseline,
-     kAuto,
-     144,
-     3,
-     kVbr,
-     1'200'000,
-     1'320'000,
-     {640, 360, 0, 2500},
-     kHlsValues},
-    {H264OUT_TYPE_HLS_WIFI_L2,
-     &kHls,
-     kMain,
-     kAuto,
-     144,
-     3,
-     kVbr,
-     3'500'000,
-     3'850'000,
-     {960, 540, 0, 2500},
-     kHlsValues},
-    {H264OUT_TYPE_HLS_WIFI_L3,
-     &kHls,
-     kMain,
-     kAuto,
-     144,
-     3,
-     kVbr,
-     5'000'000,
-     5'500'000,
-     {1280, 720, 0, 2500},
-     kHlsValues},
-    {H264OUT_TYPE_HLS_WIFI_L4,
-     &kHls,
-     kMain,
-     kAuto,
-     144,
-     3,
-     kVbr,
-     6'500'000,
-     7'150'000,
-     {1280, 720, 0, 2500},
-     kHlsValues},
-    {H264OUT_TYPE_HLS_WIFI_L5,
-     &kHls,
-     kHigh,
-     kAuto,
-     288,
-     3,
-     kVbr,
-     8'500'000,
-     9'350'000,
-     {1920, 1080, 0, 2500},
-     kHlsValues},
+constexpr Preset hls(int32_t video_type, int32_t profile, int32_t search_range, int32_t bit_rate,
+                     const PictureFormat& usual) {
+  return {video_type,         &kHls, profile,   kAuto, search_range, 3, kVbr, bit_rate,
+          bit_rate / 10 * 11, usual, kHlsValues};
+}
+
+constexpr Preset kts(int32_t video_type, int32_t bit_rate, int32_t width, int32_t height,
+                     int32_t profile = kHigh) {
+  const bool trick_play = video_type == H264OUT_TYPE_KTS_TRICK_PLAY;
+  const PictureFormat usual = {width, height, 0, trick_play ? 500 : 2500};
+  return {video_type, &kKts,    profile,  40,    511,       trick_play ? 0 : 3,
+          kVbr,       bit_rate, bit_rate, usual, kKtsValues};
+}
+
+constexpr Preset kPresets[] = {
+    dash(),
+    smooth(H264OUT_TYPE_SILVERLIGHT, kVbr),
+    smooth(H264OUT_TYPE_SMOOTH_STREAMING, kCbr),
+
+    hls(H264OUT_TYPE_HLS_CELLULAR_L1, kBaseline, 96, 200'000, {416, 234, 0, 1200}),
+    hls(H264OUT_TYPE_HLS_CELLULAR_L2, kBaseline, 112, 400'000, {480, 270, 0, 1500}),
+    hls(H264OUT_TYPE_HLS_CELLULAR_L3, kBaseline, 144, 600'000, {640, 360, 0, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L1, kBaseline, 144, 1'200'000, {640, 360, 0, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L2, kMain, 144, 3'500'000, {960, 540, 0, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L3, kMain, 144, 5'000'000, {1280, 720, 0, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L4, kMain, 144, 6'500'000, {1280, 720, 0, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L5, kHigh, 288, 8'500'000, {1920, 1080, 0, 2500}),
 
     kts(H264OUT_TYPE_KTS_L1, 400'000, 768, 432),
     kts(H264OUT_TYPE_KTS_L2, 600'000, 768, 432),
@@ -318,17 +225,7 @@ constexpr Preset kPresets[] = {
     kts(H264OUT_TYPE_KTS_L7, 3'500'000, 1920, 1080),
     kts(H264OUT_TYPE_KTS_L8, 5'300'000, 1920, 1080),
     kts(H264OUT_TYPE_KTS_L9, 8'400'000, 1920, 1080),
-    {H264OUT_TYPE_KTS_TRICK_PLAY,
-     &kKts,
-     kHigh,
-     40,
-     511,
-     0,
-     kVbr,
-     600'000,
-     600'000,
-     {768, 432, 0, 500},
-     kKtsValues},
+    kts(H264OUT_TYPE_KTS_TRICK_PLAY, 600'000, 768, 432),
     kts(H264OUT_TYPE_KTS_HEMT_L1, 125'000, 480, 360),
     kts(H264OUT_TYPE_KTS_HEMT_L2, 275'000, 480, 360),
     kts(H264OUT_TYPE_KTS_HEMT_L3, 400'000, 768, 432),
@@ -347,6 +244,6 @@ constexpr Preset kPresets[] = {
 
 }  // namespace
 
-const std::span<const Preset> kStreamingPresets = kPresets;
+constinit const std::span<const Preset> kStreamingPresets = kPresets;
 
 }  // namespace h264out

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "csc/csc.h"
+#include "csc/xyz_tables.h"
+
+namespace h264out {
+
+// Blackens the margins that the options ask for, and returns the picture between them. Throws std::bad_alloc.
+CscFrameDesc apply_margins(const CscFrameDesc& frame, const CscOptions& options, XyzTables& tables,
+                           std::pmr::memory_resource* memory);
+
+}  // namespace h264out

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "csc/kernels/kernels.h"
+#include "csc/plan.h"
+
+namespace h264out {
+
+// The way from the black, white and depth of one component state to those of another.
+RangeChange range_change(const ComponentState& before, const ComponentState& after);
+
+}  // namespace h264out

@@ -1,0 +1,173 @@
+#include "engine/engine.h"
+
+#include <thread>
+
+#include "bitstream/composer.h"
+#include "bitstream/parameter_sets.h"
+#include "engine/picture_coder.h"
+#include "runtime/cpu.h"
+#include "settings/clamp.h"
+
+namespace h264out {
+namespace {
+
+int worker_count(int32_t threads) {
+  return threads == 0 ? processor_count() : threads == 1 ? 0 : threads;
+}
+
+// Pictures coded at the same time: few are enough, since each keeps many threads busy.
+int32_t parallel_pictures(const InternalSettings& settings) {
+  if (settings.DetachThreads == 0) return 1;
+  if (settings.NumParallelPics != 0) return settings.NumParallelPics;
+  const int threads = settings.NumThreads > 0 ? settings.NumThreads : processor_count();
+  return threads < 16 ? 2 : threads < 32 ? 3 : 4;
+}
+
+}  // namespace
+
+// Everything that lives from Start to Stop. Members end in reverse order: first the loop, then what it uses.
+struct CVideoEncoderAVC::Run {
+  Run(const CodingParamsPtr& params, const InternalSettings& settings, IVideoCallback& callback,
+      const HostCallbacks& host, std::pmr::memory_resource* memory)
+      : level(cpu_level(settings.CpuOpt)),
+        workers(worker_count(settings.NumThreads), memory),
+        source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
+        changes(settings),
+        reporter(callback, *params, level),
+        coder({params, source, workers, bell, level, parallel_pictures(settings), changes, reporter, nullptr,
+               host, memory}),
+        loop(coder, bell, parallel_pictures(settings), memory),
+        loop_thread(1, memory),
+        loop_task(loop_thread) {
+    loop_task.fork([this] { run_loop(); });
+  }
+  ~Run() { stop(); }
+
+  void run_loop() {
+    loop_thread_id = std::this_thread::get_id();
+    try {
+      loop.run();
+    } catch (...) {
+      broken = true;
+    }
+    source.Abort();
+    coder.loop_has_ended();
+  }
+
+  void stop() {
+    coder.stop();
+    source.Abort();
+    loop_task.join();
+  }
+
+  bool on_loop_thread() const { return std::this_thread::get_id() == loop_thread_id.load(); }
+  bool failed() const { return broken || reporter.failed(); }
+
+  const CpuLevel level;
+  Bell bell;
+  SharedThreadPool workers;
+  src_queue_c source;
+  SettingsChanges changes;
+  PictureReporter reporter;
+  PictureCoder coder;
+  PictureLoop loop;
+  std::atomic<std::thread::id> loop_thread_id;
+  std::atomic<bool> broken = false;  // out of memory while coding
+  SharedThreadPool loop_thread;
+  ForkJoin loop_task;
+};
+
+CVideoEncoderAVC::CVideoEncoderAVC(const HostCallbacks& host, std::pmr::memory_resource* memory)
+    : host_(host), memory_(memory), config_param_set_(memory) {}
+
+CVideoEncoderAVC::~CVideoEncoderAVC() = default;
+
+bool CVideoEncoderAVC::SetSettings(InternalSettings settings, const FrameInfo& frame) {
+  if (!settings_validate(settings, frame)) return false;
+  settings_ = settings;
+  frame_ = frame;
+  return true;
+}
+
+bool CVideoEncoderAVC::UpdateSettings(InternalSettings settings) {
+  if (!settings_validate(settings, frame_)) return false;
+  settings_ = settings;
+  if (run_) run_->changes.queue(settings, run_->source.NextInputNumber());
+  return true;
+}
+
+bool CVideoEncoderAVC::SetConfigParamSet(std::span<const uint8_t> bytes) {
+  if (bytes.empty() || bytes.size() > 4096) return false;
+  config_param_set_.assign(bytes.begin(), bytes.end());
+  return true;
+}
+
+CodingParamsPtr CVideoEncoderAVC::derive() const {
+  return derive_coding_params(
+      settings_, frame_, config_param_set_,
+      [this](const char* text) { host_.wrn_printf("H.264/AVC Warning: %s", text); }, memory_);
+}
+
+bool CVideoEncoderAVC::Start(IVideoCallback& callback) {
+  if (run_) return false;
+  try {
+    run_ = make_owned<Run>(memory_, derive(), settings_, callback, host_, memory_);
+  } catch (const std::exception& error) {
+    host_.err_printf("H.264 Encoder Error: %s", error.what());
+    state_ = kStopped;
+    return false;
+  }
+  state_ = kRunning;
+  return true;
+}
+
+CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& request) {
+  if (!run_) return kNotRunning;
+  if (run_->on_loop_thread() || run_->failed()) return kRefused;
+  run_->reporter.frame_received();
+  return static_cast<PutResult>(run_->source.PutFrame(request));
+}
+
+bool CVideoEncoderAVC::Flush() {
+  if (!run_) return true;
+  if (run_->on_loop_thread()) return false;
+  run_->changes.input_restarts();
+  run_->source.Flush();
+  run_->coder.wait_until_drained();
+  return !run_->failed();
+}
+
+void CVideoEncoderAVC::Drain() {
+  if (run_ && !run_->on_loop_thread()) run_->stop();
+}
+
+bool CVideoEncoderAVC::FinishStream() {
+  if (!run_) return true;
+  BitWriter unit(memory_);
+  if (!CComposer(memory_).WriteEndOfSequence(settings_, unit)) return true;
+  return run_->reporter.deliver_unit_without_picture(unit.bytes());
+}
+
+void CVideoEncoderAVC::Stop() {
+  if (!run_) return;
+  run_->stop();  // the callback may still ask for statistics
+  last_statistics_ = run_->reporter.statistics();
+  run_.reset();
+  state_ = kStopped;
+}
+
+std::pmr::vector<uint8_t> CVideoEncoderAVC::GetParSets() const {
+  const CodingParamsPtr params = derive();
+  const bool start_code = settings_.AnnexB != 0;
+  BitWriter scratch(memory_), out(memory_);
+  write_sps(scratch, out, params->seq, start_code);
+  for (const PicParams& pic : params->pic_params) write_pps(scratch, out, params->seq, pic, start_code);
+  const std::span<const uint8_t> bytes = out.bytes();
+  return {bytes.begin(), bytes.end(), memory_};
+}
+
+EncoderStatistics CVideoEncoderAVC::GetStatistics() const {
+  return run_ ? run_->reporter.statistics() : last_statistics_;
+}
+
+}  // namespace h264out

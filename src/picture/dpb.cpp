@@ -1,0 +1,225 @@
+#include "picture/dpb.h"
+
+#include <algorithm>
+
+#include "picture/ref_lists.h"
+
+namespace h264out {
+namespace {
+
+bool uses_weights(const CodingParams& params) {
+  return params.settings.WeightedPred != 0 || params.settings.WeightedBiPred != 0;
+}
+
+size_t sample_size(const CodingParams& params) {
+  return params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0 ? 2 : 1;
+}
+
+// The first visible sample. Where fields are coded, the margin above is twice as high, so that each field has
+// its own.
+void* first_sample(AlignedVector<uint8_t>& plane, const PlaneGeometry& geometry, const CodingParams& params) {
+  const ptrdiff_t rows = ptrdiff_t{geometry.margin} << !params.seq.frame_mbs_only_flag;
+  return plane.data() +
+         (rows * geometry.stride + geometry.margin) * static_cast<ptrdiff_t>(sample_size(params));
+}
+
+}  // namespace
+
+CDPBQueue::Buffer::Buffer(const CodingParams& params, int number, std::pmr::memory_resource* memory)
+    : planes{AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory),
+             AlignedVector<uint8_t>(memory)},
+      motion(static_cast<size_t>(params.mb_map.area), memory) {
+  const bool has_chroma = params.seq.chroma_format_idc != 0;
+  planes[0].resize(static_cast<size_t>(params.luma.alloc_size) * sample_size(params));
+  for (int c = 1; c < 3 && has_chroma; ++c)
+    planes[c].resize(static_cast<size_t>(params.chroma.alloc_size) * sample_size(params));
+
+  frame.planes.y = first_sample(planes[0], params.luma, params);
+  if (has_chroma) {
+    frame.planes.cb = first_sample(planes[1], params.chroma, params);
+    frame.planes.cr = first_sample(planes[2], params.chroma, params);
+  }
+  field[0].planes = frame.planes;
+  field[1].planes = next_line(frame.planes, params);
+  frame.motion = field[0].motion = motion.data();
+  field[1].motion = motion.data() + motion.size() / 2;
+  for (DpbPicture* view : {&frame, &field[0], &field[1]}) {
+    view->id = static_cast<uint16_t>(1 + 3 * number + (view == &frame ? 0 : view == &field[0] ? 1 : 2));
+    view->frame = &frame;
+    view->fields[0] = &field[0];
+    view->fields[1] = &field[1];
+  }
+  add_weighted_plane(params);
+}
+
+void CDPBQueue::Buffer::add_weighted_plane(const CodingParams& params) {
+  if (!uses_weights(params) || !planes[3].empty()) return;
+  planes[3].resize(planes[0].size());
+  Planes weighted;
+  weighted.y = first_sample(planes[3], params.luma, params);
+  frame.weighted_y = field[0].weighted_y = weighted.y;
+  field[1].weighted_y = next_line(weighted, params).y;
+}
+
+CDPBQueue::CDPBQueue(std::shared_ptr<const CodingParams> params, int32_t in_flight, CpuLevel level,
+                     std::pmr::memory_resource* memory)
+    : in_flight_(in_flight),
+      memory_(memory),
+      weights_(level),
+      buffers_(memory),
+      free_(memory),
+      references_(memory) {
+  set_params(std::move(params));
+}
+
+void CDPBQueue::set_params(std::shared_ptr<const CodingParams> params) {
+  params_ = std::move(params);
+  for (const auto& buffer : buffers_) buffer->add_weighted_plane(*params_);
+  while (static_cast<int32_t>(buffers_.size()) < in_flight_ + params_->seq.max_num_ref_frames) {
+    buffers_.push_back(make_owned<Buffer>(memory_, *params_, static_cast<int>(buffers_.size()), memory_));
+    free_.push_back(&buffers_.back()->frame);
+  }
+}
+
+DpbPicture* CDPBQueue::GetPictureBuffer(const EncPicture& picture) {
+  if (picture.is_first()) {
+    open_pair_ = free_.front();
+    free_.pop_front();
+  }
+  return picture.is_field() ? open_pair_->fields[picture.is_bottom()] : open_pair_;
+}
+
+void CDPBQueue::PreparePicture(EncPicture& picture) {
+  DpbPicture& view = *picture.recon;
+  DpbPicture& frame = *view.frame;
+  view.type = picture.type;
+  view.flags = picture.flags;
+  view.poc = picture.poc;
+  view.frame_num = picture.frame_num;
+  view.idr_pic_id = picture.idr_pic_id;
+  if (picture.is(kPicFirstField)) {  // the frame counts as its first field until the second follows
+    frame.type = view.type;
+    frame.poc = view.poc;
+    frame.frame_num = view.frame_num;
+    frame.idr_pic_id = view.idr_pic_id;
+  } else if (params_->seq.mb_adaptive_frame_field_flag) {
+    for (DpbPicture* field : frame.fields) {
+      const uint16_t id = field->id;
+      const Planes planes = field->planes;
+      void* const weighted = field->weighted_y;
+      *field = frame;
+      field->id = id;
+      field->planes = planes;
+      field->weighted_y = weighted;
+    }
+    frame.fields[1]->poc = picture.poc + 1;
+  }
+
+  if (picture.type != kPictureI) build_lists(picture);
+  choose_marking(picture);
+}
+
+void CDPBQueue::build_lists(EncPicture& picture) {
+  const RefListPair initial = initial_ref_lists(picture, references_, memory_);
+  const RefListPair chosen = chosen_ref_lists(picture, references_, memory_);
+  const bool field = picture.is_field();
+  const int defaults[2] = {picture.pps->num_ref_idx_l0_default_active_minus1 + 1,
+                           picture.pps->num_ref_idx_l1_default_active_minus1 + 1};
+  RefLists& lists = picture.refs[field];
+  lists.candidates[0] = static_cast<uint8_t>(chosen.past);
+  lists.candidates[1] = static_cast<uint8_t>(chosen.future);
+  for (int l = 0; l < (picture.type == kPictureP ? 1 : 2); ++l) {
+    int count = std::min({defaults[l], static_cast<int>(chosen.list[l].size()), kMaxRefs});
+    if (picture.type != kPictureP && params_->settings.ConstrainedME != 0)
+      count = std::min(count, field ? 2 : 1);
+    lists.count[l] = static_cast<uint8_t>(count);
+    std::copy_n(chosen.list[l].begin(), count, lists.list[l]);
+    picture.list_modified[l] = static_cast<int>(initial.list[l].size()) < count ||
+                               !std::equal(lists.list[l], lists.list[l] + count, initial.list[l].begin());
+  }
+
+  if (params_->seq.mb_adaptive_frame_field_flag) {
+    for (int set = 1; set < 3; ++set)
+      for (int l = 0; l < 2; ++l) {
+        picture.refs[set].count[l] = static_cast<uint8_t>(2 * lists.count[l]);
+        for (int i = 0; i < lists.count[l]; ++i)
+          for (int opposite = 0; opposite < 2; ++opposite)
+            picture.refs[set].list[l][2 * i + opposite] = lists.list[l][i]->fields[(set - 1) ^ opposite];
+      }
+    return;
+  }
+  if (picture.type == kPictureP ? !picture.pps->weighted_pred_flag : picture.pps->weighted_bipred_idc != 1)
+    return;
+  if (picture.source->type_request == kRequestWeighted)
+    weights_.measure(picture.source_planes, *params_, field, picture.source_stats);
+  for (int l = 0; l < 2; ++l)
+    for (int i = 0; i < lists.count[l]; ++i) weights_.estimate(picture, l, i);
+}
+
+// With a pyramid, the referenced B picture before an anchor is of no further use.
+void CDPBQueue::choose_marking(EncPicture& picture) {
+  const InternalSettings& settings = params_->settings;
+  if (settings.PyramidCoding == 0 || picture.is(kPicIdr) || picture.type > kPictureP) return;
+  const auto held = std::count_if(references_.begin(), references_.end(), [&](const DpbPicture* frame) {
+    return frame->idr_pic_id == picture.idr_pic_id;
+  });
+  if (held < 2) return;
+  if (!picture.is_field() && settings.MaxL0Active == 0 && settings.MaxL1Active == 0) {
+    picture.adaptive_marking = true;
+    picture.marking[0] = {1, 0};
+  } else if (picture.is(kPicFirstField) && settings.MaxL0Active == 1 && settings.MaxL1Active == 0) {
+    picture.adaptive_marking = true;
+    picture.marking[0] = {1, 2};
+    picture.marking[1] = {1, 1};
+  }
+}
+
+void CDPBQueue::StorePicture(const EncPicture& picture) {
+  DpbPicture& view = *picture.recon;
+  if (picture.is(kPicReference)) {
+    view.held = true;
+    if (params_->seq.mb_adaptive_frame_field_flag)
+      for (DpbPicture* field : view.fields) field->held = true;
+    if (uses_weights(*params_)) weights_.measure(view.planes, *params_, picture.is_field(), view.stats);
+    unmark(picture);
+    if (picture.is_first()) references_.push_back(view.frame);
+    if (static_cast<int32_t>(references_.size()) > params_->seq.max_num_ref_frames) {
+      DpbPicture* oldest = references_.front();
+      oldest->held = oldest->fields[0]->held = oldest->fields[1]->held = false;
+      free_if_unused(oldest);
+    }
+  } else if (!picture.is(kPicFirstField)) {
+    free_if_unused(view.frame);
+  }
+}
+
+// Memory-management control operations of the picture; only operation 1 is used (8.2.5.4.1).
+void CDPBQueue::unmark(const EncPicture& picture) {
+  if (!picture.adaptive_marking) return;
+  const std::pmr::vector<DpbPicture*> references = references_;
+  for (const RefMarking& marking : picture.marking) {
+    if (marking.operation == 0) return;
+    for (DpbPicture* frame : references) {
+      if (frame == picture.recon->frame || frame->idr_pic_id != picture.idr_pic_id) continue;
+      if (!picture.is_field()) {
+        if (frame->frame_num + marking.value + 1 != picture.frame_num) continue;
+        frame->held = frame->fields[0]->held = frame->fields[1]->held = false;
+      } else {
+        for (DpbPicture* field : frame->fields) {
+          const bool same_parity = (field == frame->fields[1]) == picture.is_bottom();
+          const uint32_t pic_num = 2 * field->frame_num + same_parity;
+          if (pic_num + marking.value + 1 == 2 * picture.frame_num + 1) field->held = false;
+        }
+      }
+      free_if_unused(frame);
+    }
+  }
+}
+
+void CDPBQueue::free_if_unused(DpbPicture* frame) {
+  if (frame->held || frame->fields[0]->held || frame->fields[1]->held) return;
+  std::erase(references_, frame);
+  free_.push_back(frame);
+}
+
+}  // namespace h264out

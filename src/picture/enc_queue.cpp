@@ -1,0 +1,103 @@
+#include "picture/enc_queue.h"
+
+#include "bitstream/composer.h"
+#include "settings/video_types.h"
+
+namespace h264out {
+
+CEncQueue::CEncQueue(std::shared_ptr<const CodingParams> params, src_queue_c& source, int32_t pictures,
+                     std::pmr::memory_resource* memory)
+    : params_(std::move(params)),
+      source_(source),
+      pictures_(static_cast<size_t>(pictures), memory),
+      free_(memory),
+      idr_pic_id_(video_type_has(params_->settings.VideoType, kTypeCyclicIdrPicId) ? 2 : -1),
+      last_bp_time_(-params_->settings.CpbRemovalDelay) {
+  for (EncPicture& picture : pictures_) free_.push_back(&picture);
+}
+
+const SourceFrame* CEncQueue::Peek() {
+  if (!frame_ && !free_.empty()) frame_ = source_.GetFrame();
+  return free_.empty() ? nullptr : frame_;
+}
+
+EncPicture* CEncQueue::NextPicture() {
+  EncPicture* picture = free_.front();
+  free_.pop_front();
+  *picture = {};
+  SetupPicture(*picture, *frame_, second_field_next_);
+  second_field_next_ = picture->is(kPicFirstField);
+  if (!second_field_next_) {
+    frame_ = nullptr;
+    ++frames_taken_;
+  }
+  return picture;
+}
+
+void CEncQueue::ReleasePicture(EncPicture* picture) {
+  if (!picture->is(kPicFirstField)) source_.ReleaseFrame(picture->source);
+  picture->params.reset();
+  free_.push_back(picture);
+}
+
+void CEncQueue::SetupPicture(EncPicture& picture, SourceFrame& frame, bool second_field) {
+  const InternalSettings& settings = params_->settings;
+  picture.params = params_;
+  picture.source = &frame;
+  picture.source_planes = frame.planes;
+  picture.pic_struct = frame.pic_struct;
+  picture.output_delay = static_cast<uint32_t>(frame.timing.output_delay);
+  picture.type = frame.type == kPictureB && frame.reference ? kPictureBRef : frame.type;
+  if (frame.reference) picture.flags |= kPicReference;
+  if (!params_->seq.field_pic_coding) {
+    picture.flags |= kPicFrame;
+  } else {
+    const bool bottom = (settings.TopFieldFirst != 0) == second_field;
+    picture.flags |= bottom ? kPicBottomField : kPicTopField;
+    if (!second_field) picture.flags |= kPicFirstField;
+    if (bottom) picture.source_planes = next_line(frame.planes, *params_);
+    if (second_field && frame.type == kPictureI && settings.MaxIntraPeriod != 1) picture.type = kPictureP;
+  }
+  if (frame.idr && !second_field) picture.flags |= kPicIdr;
+
+  // Four sets, where the format has them, are for I, referenced B, B and P pictures.
+  static constexpr uint8_t kSetOfType[4] = {0, 3, 2, 1};
+  const bool own_set = video_type_has(settings.VideoType, kTypeFourPps);
+  picture.pps = &params_->pic_params[own_set ? kSetOfType[picture.type] : 0];
+  number(picture, second_field);
+  time(picture, second_field);
+}
+
+void CEncQueue::number(EncPicture& picture, bool second_field) {
+  const SourceFrame& frame = *picture.source;
+  if (picture.is(kPicIdr)) {
+    frame_num_ = 0;
+    ++idr_pic_id_;
+    if (video_type_has(params_->settings.VideoType, kTypeCyclicIdrPicId) && idr_pic_id_ > 5) idr_pic_id_ = 3;
+  }
+  picture.poc = 2 * frame.display_index + second_field;
+  picture.display_number = 2 * frame.input_number + second_field;
+  picture.coding_number = 2 * frames_taken_ + second_field;
+  picture.idr_pic_id = static_cast<uint32_t>(idr_pic_id_);
+  picture.frame_num = frame_num_;
+  if (picture.is(kPicReference) && !picture.is(kPicFirstField)) ++frame_num_;
+}
+
+void CEncQueue::time(EncPicture& picture, bool second_field) {
+  const SourceFrame& frame = *picture.source;
+  picture.duration_ticks = frame.field_count;
+  if (picture.is_field())
+    picture.duration_ticks = second_field ? frame.field_count - frame.field_count / 2 : frame.field_count / 2;
+  picture.tick_position = frame.timing.tick + second_field;
+  picture.start_time = time_;
+  time_ += picture.duration_ticks;
+
+  // The delay counts from the previous buffering period, also in the picture that begins a new one.
+  picture.ticks_since_bp = static_cast<uint32_t>(static_cast<int32_t>(picture.start_time) - last_bp_time_);
+  if (begins_buffering_period(picture)) {
+    picture.flags |= kPicBufferingPeriod;
+    last_bp_time_ = static_cast<int32_t>(picture.start_time);
+  }
+}
+
+}  // namespace h264out

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <memory_resource>
+#include <span>
+#include <vector>
+
+#include "records/picture.h"
+
+namespace h264out {
+
+using RefList = std::pmr::vector<DpbPicture*>;
+
+// The reference lists of a P or B picture. `references`: frame views of the buffers in which something is
+// held for reference, oldest first; those of earlier IDR periods are left out.
+struct RefListPair {
+  explicit RefListPair(std::pmr::memory_resource* memory) : list{RefList(memory), RefList(memory)} {}
+
+  RefList list[2];
+  int past = 0, future = 0;  // pictures that the lists were made of, by display order
+};
+
+// As a decoder derives them (clause 8.2.4.2).
+RefListPair initial_ref_lists(const EncPicture& picture, std::span<DpbPicture* const> references,
+                              std::pmr::memory_resource* memory);
+
+// As this encoder wants them: nearest pictures first, and without referenced B pictures where these are
+// unlikely to be of use.
+RefListPair chosen_ref_lists(const EncPicture& picture, std::span<DpbPicture* const> references,
+                             std::pmr::memory_resource* memory);
+
+}  // namespace h264out

@@ -1,0 +1,112 @@
+#include "picture/weighted_pred.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "pixel/kernels.h"
+
+namespace h264out {
+namespace {
+
+constexpr int kNeutral = 32;  // luma weight 1.0
+
+bool deep(const CodingParams& params) {
+  return params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0;
+}
+
+// Over every n-th line.
+template <class Pixel>
+PlaneStats plane_stats(const PixelKernels<Pixel>& kernels, const Pixel* plane, const PlaneGeometry& geometry,
+                       bool field, int n) {
+  const int lines = (geometry.aligned_height >> field) / n;
+  const ptrdiff_t step = (ptrdiff_t{geometry.stride} << field) * n;
+  const auto total = [&](int value) {
+    uint64_t sum = 0;
+    for (int y = 0; y < lines; ++y)
+      sum += kernels.sad_to_value(plane + y * step, value, geometry.aligned_width);
+    return sum;
+  };
+  const uint64_t samples = static_cast<uint64_t>(lines) * static_cast<uint64_t>(geometry.aligned_width);
+  const auto mean = static_cast<uint32_t>((total(0) + samples / 2) / samples);
+  return {mean, static_cast<uint32_t>((total(static_cast<int>(mean)) + samples / 2) / samples)};
+}
+
+}  // namespace
+
+void WeightEstimator::measure(const Planes& planes, const CodingParams& params, bool field,
+                              PlaneStats stats[3]) const {
+  if (deep(params))
+    measure<uint16_t>(planes, params, field, stats);
+  else
+    measure<uint8_t>(planes, params, field, stats);
+}
+
+template <class Pixel>
+void WeightEstimator::measure(const Planes& planes, const CodingParams& params, bool field,
+                              PlaneStats stats[3]) const {
+  const PixelKernels<Pixel>& kernels = pixel_kernels<Pixel>(level_);
+  stats[0] = plane_stats(kernels, planes.plane<Pixel>(0), params.luma, field, 4);
+  for (int c = 1; c < 3 && params.seq.chroma_format_idc != 0; ++c)
+    stats[c] = plane_stats(kernels, planes.plane<Pixel>(c), params.chroma, field, 2);
+}
+
+void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
+  const CodingParams& params = *picture.params;
+  const DpbPicture& reference = *picture.refs[picture.is_field()].list[list][index];
+  WeightTables& weights = picture.weights;
+  const bool fade = picture.source->type_request == kRequestWeighted;
+  int weight = kNeutral, offset = 0;
+  if (fade) {
+    const PlaneStats &now = picture.source_stats[0], &then = reference.stats[0];
+    if (then.deviation != 0)
+      weight = static_cast<int>((kNeutral * now.deviation + then.deviation / 2) / then.deviation);
+    // A pair of weights may add up to 128 at most (8.4.2.3), and direct macroblocks use any pair.
+    weight = std::min(weight, picture.type == kPictureP ? 127 : 64);
+    offset = (static_cast<int>(now.mean) * kNeutral - static_cast<int>(then.mean) * weight) / kNeutral;
+  }
+  const int luma_limit = 128 << params.seq.bit_depth_luma_minus8;
+  offset = std::clamp(offset, -luma_limit, luma_limit - 1);
+  // The header has offsets in units of 8-bit samples.
+  offset &= -(1 << params.seq.bit_depth_luma_minus8);
+  weights.luma_weight[list][index] = static_cast<int16_t>(weight);
+  weights.luma_offset[list][index] = static_cast<int16_t>(offset);
+  if (weight != kNeutral || offset != 0) {
+    weights.used = true;
+    if (deep(params))
+      weight_plane<uint16_t>(picture, reference, weight, offset);
+    else
+      weight_plane<uint8_t>(picture, reference, weight, offset);
+  }
+
+  for (int c = 0; c < 2; ++c) {
+    const int shift = params.seq.bit_depth_chroma_minus8;
+    const PlaneStats &now = picture.source_stats[c + 1], &then = reference.stats[c + 1];
+    int difference = 0;
+    const bool grey =
+        std::abs(static_cast<int>(now.mean) - (128 << shift)) <= static_cast<int>(now.deviation);
+    if (fade && params.seq.chroma_format_idc != 0 && (deep(params) || !grey))
+      difference = static_cast<int>(now.mean) - static_cast<int>(then.mean);
+    difference = std::clamp(difference, -(128 << shift), (128 << shift) - 1) & -(1 << shift);
+    weights.chroma_weight[c][list][index] = 1;
+    weights.chroma_offset[c][list][index] = static_cast<int16_t>(difference);
+    weights.used |= difference != 0;
+  }
+}
+
+// With its margins, which the search reads as well.
+template <class Pixel>
+void WeightEstimator::weight_plane(const EncPicture& picture, const DpbPicture& reference, int weight,
+                                   int offset) const {
+  const CodingParams& params = *picture.params;
+  const bool field = picture.is_field();
+  const PlaneGeometry& luma = params.luma;
+  const ptrdiff_t step = ptrdiff_t{luma.stride} << field;
+  const int max = (256 << params.seq.bit_depth_luma_minus8) - 1;
+  const Pixel* from = reference.planes.plane<Pixel>(0) - luma.margin;
+  Pixel* to = static_cast<Pixel*>(reference.weighted_y) - luma.margin;
+  for (int y = -luma.margin; y < (luma.aligned_height >> field) + luma.margin; ++y)
+    pixel_kernels<Pixel>(level_).weight_row(to + y * step, from + y * step,
+                                            luma.aligned_width + 2 * luma.margin, {weight, offset}, 5, max);
+}
+
+}  // namespace h264out

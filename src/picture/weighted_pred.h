@@ -1,0 +1,29 @@
+#pragma once
+
+#include "records/picture.h"
+#include "runtime/cpu_level.h"
+
+namespace h264out {
+
+// Explicit weights for a picture whose brightness differs from its references', from means and deviations of
+// the planes.
+class WeightEstimator {
+ public:
+  explicit WeightEstimator(CpuLevel level) : level_(level) {}
+
+  // Statistics of a picture's planes; `field`: they are those of a field in planes of a frame.
+  void measure(const Planes& planes, const CodingParams& params, bool field, PlaneStats stats[3]) const;
+
+  // Fills picture.weights for one entry of a list, and makes the reference's weighted luma plane.
+  void estimate(EncPicture& picture, int list, int index) const;
+
+ private:
+  template <class Pixel>
+  void measure(const Planes& planes, const CodingParams& params, bool field, PlaneStats stats[3]) const;
+  template <class Pixel>
+  void weight_plane(const EncPicture& picture, const DpbPicture& reference, int weight, int offset) const;
+
+  const CpuLevel level_;
+};
+
+}  // namespace h264out

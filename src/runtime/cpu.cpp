@@ -1,0 +1,51 @@
+#include "runtime/cpu.h"
+
+#include <sched.h>
+
+#include <algorithm>
+#include <thread>
+
+namespace h264out {
+namespace {
+
+int count_processors() {
+  cpu_set_t usable;
+  if (sched_getaffinity(0, sizeof(usable), &usable) == 0) return CPU_COUNT(&usable);
+  return std::max(1u, std::thread::hardware_concurrency());
+}
+
+CpuLevel best_level() {
+  if (__builtin_cpu_supports("avx2")) return CpuLevel::avx2;
+  if (__builtin_cpu_supports("avx")) return CpuLevel::avx;
+  // The kernels of this level are for processors with SSE4.2; the few that stop at SSE4.1 take those for
+  // SSSE3.
+  if (__builtin_cpu_supports("sse4.2")) return CpuLevel::sse41;
+  if (__builtin_cpu_supports("ssse3")) return CpuLevel::ssse3;
+  return CpuLevel::sse2;
+}
+
+// By the setting CpuOpt.
+constexpr CpuLevel kLimits[] = {CpuLevel::avx2,  CpuLevel::plain, CpuLevel::plain,
+                                CpuLevel::plain, CpuLevel::plain, CpuLevel::sse2,
+                                CpuLevel::ssse3, CpuLevel::sse41, CpuLevel::avx};
+
+}  // namespace
+
+int processor_count() {
+  static const int count = count_processors();
+  return count;
+}
+
+CpuLevel cpu_level(int32_t cpu_opt) {
+  static const CpuLevel best = best_level();
+  return std::min(best, kLimits[cpu_opt].level);
+}
+
+std::string_view cpu_level_name(int32_t cpu_opt) {
+  constexpr std::string_view kNames[kCpuLevelCount] = {"Plain-C", "SSE2", "SSSE3", "SSE4.1", "AVX", "AVX"};
+  if (cpu_opt == 2 || cpu_opt == 3) return "MMX";
+  if (cpu_opt == 4) return "SSE";
+  return kNames[static_cast<int>(cpu_level(cpu_opt))];
+}
+
+}  // namespace h264out

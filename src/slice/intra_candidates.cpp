@@ -1,0 +1,191 @@
+#include "slice/intra_candidates.h"
+
+#include "slice/intra_edges.h"
+#include "slice/mb_setup.h"
+
+namespace h264out {
+namespace {
+
+// What each mode of a whole macroblock needs, in the order of trial: at equal cost the earlier one stays.
+struct WholeMode {
+  uint8_t mode, needs;
+};
+constexpr uint8_t kAllEdges = kEdgeTop | kEdgeCorner | kEdgeLeft;
+constexpr WholeMode kLumaModes[4] = {
+    {k16x16Dc, 0}, {k16x16Vertical, kEdgeTop}, {k16x16Horizontal, kEdgeLeft}, {k16x16Plane, kAllEdges}};
+constexpr WholeMode kChromaModes[4] = {
+    {kChromaDc, 0}, {kChromaHorizontal, kEdgeLeft}, {kChromaVertical, kEdgeTop}, {kChromaPlane, kAllEdges}};
+
+constexpr bool has(uint32_t available, uint32_t needs) {
+  return (available & needs) == needs;
+}
+
+// The mode that a decoder expects (8.3.1.1, 8.3.2.1).
+template <class Pel>
+int expected_mode(const SliceMbContext<Pel>& mb, const uint8_t own_modes[16], int x, int y) {
+  int expected = 8;
+  for (const BlockLocation at : {locate(mb, x - 1, y), locate(mb, x, y - 1)}) {
+    if (at.address < 0) return kDc;
+    if (at.address == mb.address) {
+      expected = std::min<int>(expected, own_modes[block_index(at.x, at.y)]);
+      continue;
+    }
+    const MbInfo& other = mb.records.info[static_cast<size_t>(at.address)];
+    if (mb.picture->pps->constrained_intra_pred_flag && (other.flags & kMbIntra) == 0) return kDc;
+    expected = std::min<int>(expected, other.intra_mode[block_index(at.x, at.y)]);
+  }
+  return expected;
+}
+
+template <class Pel, int N>
+struct NxN;
+template <class Pel>
+struct NxN<Pel, 4> {
+  static constexpr int kBonus = 8, kShare = 8;
+  static void predict(const SliceMbContext<Pel>& mb, IntraTrials<Pel, 4>& trials, const Pel* source,
+                      const IntraEdge<Pel>& edge, uint32_t available) {
+    mb.residual->try_4x4(trials, source, edge, available, mb.max_luma);
+  }
+  static void code(const SliceMbContext<Pel>& mb, BlkCodeJob<Pel>& job, int x, int y, const Pel* pred) {
+    mb.residual->code_4x4(job, x, y, pred, mb.quant4x4);
+  }
+};
+template <class Pel>
+struct NxN<Pel, 8> {
+  static constexpr int kBonus = 2, kShare = 2;
+  static void predict(const SliceMbContext<Pel>& mb, IntraTrials<Pel, 8>& trials, const Pel* source,
+                      const IntraEdge<Pel>& edge, uint32_t available) {
+    mb.residual->try_8x8(trials, source, edge, available, mb.max_luma);
+  }
+  static void code(const SliceMbContext<Pel>& mb, BlkCodeJob<Pel>& job, int x, int y, const Pel* pred) {
+    mb.residual->code_8x8(job, x, y, pred, mb.quant8x8);
+  }
+};
+
+// The cheapest mode of a block; the expected one has a bonus, since it costs only one bit.
+template <class Pel, int N>
+int cheapest_mode(const SliceMbContext<Pel>& mb, const IntraTrials<Pel, N>& trials, const Pel* source,
+                  int expected, int32_t& cost) {
+  static constexpr uint8_t kOrder[9] = {kDc,           kVertical,      kDownLeft,
+                                        kVerticalLeft, kHorizontal,    kHorizontalUp,
+                                        kDownRight,    kVerticalRight, kHorizontalDown};
+  alignas(64) Pel block[N * N];
+  if (mb.on.hadamard) mb.pixel->copy.strided[N >> 3](block, source, N, 16, N);
+  const auto cost_of = [&](int mode) {
+    return static_cast<int32_t>(mb.on.hadamard ? mb.metric->packed[N >> 3](block, trials.pred[mode])
+                                               : trials.sad[mode]);
+  };
+  int best = -1;
+  cost = INT32_MAX;
+  if ((trials.modes >> expected & 1) != 0) {
+    best = expected;
+    cost = cost_of(expected) - NxN<Pel, N>::kBonus * mb.lambda_pred;
+  }
+  for (const int mode : kOrder) {
+    if (mode == expected || (trials.modes >> mode & 1) == 0) continue;
+    const int32_t trial = cost_of(mode);
+    if (trial >= cost) continue;
+    best = mode;
+    cost = trial;
+  }
+  return best;
+}
+
+}  // namespace
+
+template <class Pel>
+void choose_intra_chroma(SliceMbContext<Pel>& mb) {
+  if (mb.chroma_format == 0) return;
+  ChromaCandidate<Pel>& candidate = mb.chroma.trial();
+  const int format = mb.chroma_format - 1, width = mb.chroma_width(), height = mb.chroma_height();
+  const uint32_t available = intra_availability(mb).parts;
+  IntraEdge<Pel> edge[2];
+  for (int c = 0; c < 2; ++c) load_edge(mb, c + 1, edge[c]);
+
+  // Two pairs of buffers: one holds the best prediction, the other takes the next trial.
+  int free = 0;
+  uint32_t best = UINT32_MAX;
+  for (const WholeMode mode : kChromaModes) {
+    if (!has(available, mode.needs)) continue;
+    uint32_t cost = 0;
+    for (int c = 0; c < 2; ++c) {
+      Pel* const out = mb.chroma_prediction[free][c];
+      mb.residual->predict_chroma[format](out, mode.mode, edge[c], available, mb.max_chroma);
+      cost += mb.metric->strided[width >> 3](mb.source[c + 1], out, width, width, height);
+    }
+    if (cost >= best) continue;
+    best = cost;
+    candidate.intra_mode = mode.mode;
+    free ^= 1;
+  }
+  for (int c = 0; c < 2; ++c) candidate.job.plane[c].pred = mb.chroma_prediction[free ^ 1][c];
+  mb.residual->code_chroma[format](candidate.job, mb.quant_chroma);
+}
+
+template <class Pel>
+bool choose_intra_16x16(SliceMbContext<Pel>& mb) {
+  LumaCandidate<Pel>& candidate = mb.luma.trial();
+  const uint32_t available = intra_availability(mb).parts;
+  IntraEdge<Pel> edge;
+  load_edge(mb, 0, edge);
+  int free = 0;
+  uint32_t best = UINT32_MAX;
+  for (const WholeMode mode : kLumaModes) {
+    if (!has(available, mode.needs)) continue;
+    Pel* const out = mb.prediction[free];
+    mb.residual->predict_16x16(out, mode.mode, edge, available, mb.max_luma);
+    const uint32_t cost = mb.metric->packed[kWidth16](mb.source[0], out);
+    if (cost >= best) continue;
+    best = cost;
+    candidate.mode16x16 = mode.mode;
+    free ^= 1;
+  }
+  if (mb.on.fast_intra && mb.best_pred_cost < kNoCost && 2 * mb.best_pred_cost < best) return false;
+  candidate.job.pred = mb.prediction[free ^ 1];
+  mb.residual->code_i16x16(candidate.job, mb.quant4x4);
+  return true;
+}
+
+template <class Pel, int N>
+bool choose_intra_nxn(SliceMbContext<Pel>& mb) {
+  constexpr int kBlocks = 16 / N, kStep = N / 4;
+  LumaCandidate<Pel>& candidate = mb.luma.trial();
+  BlkCodeJob<Pel>& job = candidate.job;
+  const IntraAvailability around = intra_availability(mb);
+  const uint32_t share = mb.best_pred_cost < kNoCost
+                             ? (mb.best_pred_cost + NxN<Pel, N>::kShare / 2) / NxN<Pel, N>::kShare
+                             : kNoCost;
+  job.cbp = 0;
+  job.nz_mask = 0;
+  job.dc_nonzero = false;
+  for (int y = 0; y < kBlocks; ++y)
+    for (int x = 0; x < kBlocks; ++x) {
+      IntraEdge<Pel> edge;
+      const uint32_t available = load_block_edge(mb, around, job.recon, N, x, y, edge);
+      const Pel* const source = mb.source[0] + N * x + 16 * N * y;
+      IntraTrials<Pel, N> trials;
+      NxN<Pel, N>::predict(mb, trials, source, edge, available);
+      const int expected = expected_mode(mb, candidate.intra_mode, N * x, N * y);
+      int32_t cost;
+      const int mode = cheapest_mode<Pel, N>(mb, trials, source, expected, cost);
+      if (mb.on.fast_intra && cost > static_cast<int32_t>(share)) return false;
+      for (int by = 0; by < kStep; ++by)
+        for (int bx = 0; bx < kStep; ++bx) {
+          const int block = block_index(kStep * x + bx, kStep * y + by);
+          candidate.intra_mode[block] = static_cast<uint8_t>(mode);
+          candidate.intra_mode_pred[block] = static_cast<uint8_t>(expected);
+        }
+      NxN<Pel, N>::code(mb, job, x, y, trials.pred[mode]);
+    }
+  return true;
+}
+
+#define H264OUT_INSTANTIATE(Pel)                                \
+  template void choose_intra_chroma(SliceMbContext<Pel>&);      \
+  template bool choose_intra_16x16(SliceMbContext<Pel>&);       \
+  template bool choose_intra_nxn<Pel, 4>(SliceMbContext<Pel>&); \
+  template bool choose_intra_nxn<Pel, 8>(SliceMbContext<Pel>&);
+H264OUT_INSTANTIATE(uint8_t)
+H264OUT_INSTANTIATE(uint16_t)
+
+}  // namespace h264out

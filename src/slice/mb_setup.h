@@ -1,0 +1,28 @@
+#pragma once
+
+#include "slice/mb_context.h"
+
+namespace h264out {
+
+// Makes the context ready for a slice of a picture. SliceSyntax and records belong to the slice.
+template <class Pel>
+void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const SliceTools& tools,
+                   const SliceInfo& slice, int slice_index, const SliceSyntax& syntax);
+
+// Position, neighbours, reference lists and source samples of a macroblock. `field_pair`: the pair is coded
+// as fields (MBAFF pictures only).
+template <class Pel>
+void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair);
+
+// Everything that depends on the QP.
+template <class Pel>
+void set_qp(SliceMbContext<Pel>& mb, int qp);
+
+// QPC of Cb or Cr (component 0 or 1) for a luma QP; below 0 for some deep samples.
+int chroma_qp(const EncPicture& picture, int component, int qp);
+
+// The 4x4 luma block that covers a location relative to the macroblock (clause 6.4.12).
+template <class Pel>
+BlockLocation locate(const SliceMbContext<Pel>& mb, int x, int y);
+
+}  // namespace h264out

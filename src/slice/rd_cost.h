@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+
+#include "slice/mb_context.h"
+
+namespace h264out {
+
+// Bits and squared error of a candidate's chroma.
+struct ChromaCost {
+  uint32_t bits = 0;
+  uint32_t distortion = 0;
+};
+
+// Of the chroma candidate at hand. `with_mode`: it is intra, and its mode is sent. With trial coding the bits
+// are 0: they are counted with those of the luma candidates.
+template <class Pel>
+ChromaCost chroma_cost(SliceMbContext<Pel>& mb, bool with_mode);
+
+// Measures the luma candidate at hand, whose residual is coded, with its chroma, and keeps it if it is the
+// best so far. `type`: the MbFlags that it brings. Returns false if it was far from that: then its relatives
+// need no trial. How far is said by `ratio`, in 1 / 32 of its cost.
+template <class Pel>
+bool evaluate(SliceMbContext<Pel>& mb, uint32_t type, const ChromaCost& chroma, int ratio = 32);
+
+// Makes the luma candidate at hand the best one.
+template <class Pel>
+void keep(SliceMbContext<Pel>& mb, uint32_t type, uint32_t cost, uint32_t bits, uint32_t distortion);
+
+}  // namespace h264out

@@ -1,0 +1,94 @@
+#include "slice/row_encoder.h"
+
+#include "settings/video_types.h"
+#include "slice/mb_commit.h"
+#include "slice/mb_setup.h"
+#include "slice/mode_decision.h"
+
+namespace h264out {
+namespace {
+
+// Intra refresh: a band of macroblock rows is intra coded, and the next picture moves it on.
+template <class Pel>
+bool is_refreshed(const SliceMbContext<Pel>& mb, int row) {
+  const InternalSettings& settings = mb.params->settings;
+  if (settings.AIRMode == 0 || !mb.is_reference || mb.picture->refresh_row < 0) return false;
+  const int rows = mb.params->mb_map.aligned_height >> mb.params->seq.field_pic_coding;
+  const bool tall = rows >= 45;
+  const int first = mb.picture->refresh_row;
+  if (settings.AIRMode != 4) return row >= first && row < first + settings.AIRMode * (tall ? 2 : 1);
+  const int period = settings.AIRSplitFrequency != 0 ? settings.AIRSplitFrequency : tall ? 6 : 4;
+  return row % period == first;
+}
+
+// The QP of a macroblock by its place in the picture.
+template <class Pel>
+int mapped_qp(const SliceMbContext<Pel>& mb, int column, int row) {
+  const InternalSettings& settings = mb.params->settings;
+  const int qp = mb.picture->mb_qp_map[row * mb.syntax.width + column];
+  return mb.force_intra ? std::max(std::min(qp + settings.AIRQPOffset, settings.QuantMax), settings.QuantMin)
+                        : qp;
+}
+
+template <class Pel>
+int16_t* encode_macroblock(SliceMbContext<Pel>& mb, int qp, RowTotals& totals, int16_t* levels) {
+  set_qp(mb, qp);
+  decide(mb);
+  // The further above the cap, the larger the step.
+  while (mb.best_bits > mb.bit_cap && mb.qp < 51 && !mb.picture->skip_picture) {
+    const int step = mb.best_bits > mb.bit_cap * 9 / 8 ? 8 : mb.best_bits > mb.bit_cap * 33 / 32 ? 3 : 1;
+    set_qp(mb, mb.qp + step);
+    decide(mb);
+  }
+  totals.bits += mb.best_bits;
+  totals.qp_sum += static_cast<uint32_t>(mb.qp);
+  totals.min_qp = std::min(totals.min_qp, static_cast<uint32_t>(mb.qp));
+  totals.max_qp = std::max(totals.max_qp, static_cast<uint32_t>(mb.qp));
+  return commit(mb, levels);
+}
+
+// Whether lines of the same field resemble each other more than neighbouring lines do.
+template <class Pel>
+bool is_field_pair(SliceMbContext<Pel>& mb, int column, int pair_row) {
+  const CodingParams& params = *mb.params;
+  const int x = 16 * column, y = 32 * pair_row;
+  if (mb.picture->skip_picture || y >= params.luma.height - 31) return false;
+  if (video_type_has(params.settings.VideoType, kTypeCheapMbaff) && params.settings.RDOMode == 1)
+    return false;
+  const ptrdiff_t stride = params.luma.stride;
+  const Pel* const lines = mb.picture->source_planes.template plane<Pel>(0) + y * stride + x;
+  const auto difference = [&](int line, int distance, int step, int count) {
+    const Pel* const from = lines + line * stride;
+    return static_cast<int32_t>(
+        mb.pixel->sad.strided[kWidth16](from, from + distance * stride, step * stride, step * stride, count));
+  };
+  const int32_t neighbours = (difference(0, 1, 1, 16) >> 1) + (difference(16, 1, 1, 16) >> 1);
+  return neighbours - difference(0, 2, 2, 8) - difference(17, 2, 2, 8) > 0;
+}
+
+}  // namespace
+
+template <class Pel>
+RowTotals encode_row(SliceMbContext<Pel>& mb, WavefrontRow& row, int16_t* levels) {
+  RowTotals totals;
+  const int unit = mb.mbaff ? 2 : 1;
+  const int32_t first = mb.slice->first_mb + row.first_cell() * unit;
+  const int picture_row = first / unit / mb.syntax.width;
+  for (int column = row.first_column(); column < row.end_column(); ++column) {
+    row.wait_for_above(column);
+    const int32_t address = first + (column - row.first_column()) * unit;
+    const bool field_pair = mb.mbaff && is_field_pair(mb, column, picture_row);
+    mb.force_intra = is_refreshed(mb, picture_row);
+    for (int i = 0; i < unit; ++i) {
+      begin_macroblock(mb, address + i, field_pair);
+      levels = encode_macroblock(mb, mapped_qp(mb, column, unit * picture_row + i), totals, levels);
+    }
+    row.publish(column);
+  }
+  return totals;
+}
+
+template RowTotals encode_row(SliceMbContext<uint8_t>&, WavefrontRow&, int16_t*);
+template RowTotals encode_row(SliceMbContext<uint16_t>&, WavefrontRow&, int16_t*);
+
+}  // namespace h264out

@@ -1,0 +1,222 @@
+#include "slice/slice_context.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "bitstream/slice_header.h"
+#include "settings/video_types.h"
+#include "slice/mb_setup.h"
+#include "slice/row_encoder.h"
+
+namespace h264out {
+namespace {
+
+bool deep(const CodingParams& params) {
+  return params.settings.BitDepthLuma > 8 || params.settings.BitDepthChroma > 8;
+}
+
+// Offsets that follow the QP: what is coded coarsely needs a stronger filter.
+int adaptive_offset(int qp) {
+  static constexpr struct {
+    uint8_t qp;
+    int8_t offset;
+  } kSteps[] = {{24, -6}, {26, -5}, {28, -4}, {31, -3}, {34, -2}, {39, -1}, {49, 0}, {51, 1}};
+  return std::find_if(std::begin(kSteps), std::end(kSteps), [&](const auto& step) { return qp <= step.qp; })
+      ->offset;
+}
+
+int8_t filter_offset(const InternalSettings& settings, int32_t offset, int qp) {
+  const int adaptive = settings.AdaptiveStrength != 0 ? adaptive_offset(qp) : 0;
+  return static_cast<int8_t>(2 * std::clamp(adaptive + offset, -6, 6));
+}
+
+}  // namespace
+
+std::shared_ptr<const SliceTools> make_slice_tools(const CodingParams& params,
+                                                   std::pmr::memory_resource* memory) {
+  return std::allocate_shared<SliceTools>(std::pmr::polymorphic_allocator<SliceTools>(memory), params,
+                                          memory);
+}
+
+std::pmr::vector<SliceInfo> divide_picture(const CodingParams& params, std::pmr::memory_resource* memory) {
+  const InternalSettings& settings = params.settings;
+  const int slices = std::max(1, settings.SliceArgument);
+  const int width = params.mb_map.aligned_width;
+  const int unit = params.seq.mb_adaptive_frame_field_flag ? 2 : 1;  // macroblocks of a pair
+  const int rows = (params.mb_map.aligned_height >> params.seq.field_pic_coding) / unit;
+  const int cells = rows * width;
+  std::pmr::vector<SliceInfo> division(static_cast<size_t>(slices), memory);
+
+  const bool inside_rows = video_type_has(settings.VideoType, kTypeSlicesInsideRows);
+  const bool alternating = video_type_has(settings.VideoType, kTypeAlternatingSlices);
+  const double exact = static_cast<double>(rows) / slices;
+  const int few = rows / slices, many = few + (rows % slices != 0);
+  int long_slices = rows % slices, short_slices = slices - long_slices;
+  double error = 0;
+  int first = 0;
+  for (int s = 0; s < slices; ++s) {
+    int count = cells / slices;
+    if (!inside_rows) {
+      const bool odd = (s & 1) != 0;
+      const bool wants_long = alternating || exact - few == 0.5 ? odd : error > 0.5;
+      const bool takes_long = long_slices > 0 && (wants_long || short_slices == 0);
+      --(takes_long ? long_slices : short_slices);
+      const int taken = takes_long ? many : few;
+      error += exact - taken;
+      count = taken * width;
+    }
+    if (s == slices - 1) count = cells - first;
+    SliceInfo& slice = division[static_cast<size_t>(s)];
+    slice.first_mb = first * unit;
+    slice.mb_count = count * unit;
+    slice.first_column = first % width;
+    slice.first_row = first / width;
+    slice.rows = (slice.first_column + count + width - 1) / width;
+    first += count;
+  }
+  return division;
+}
+
+// Contexts for the rows that are coded at the same time. As many are made as are ever needed at once.
+template <class Pel>
+class SliceCtx::Workers {
+ public:
+  Workers(CpuLevel level, const MbRecords& records, std::pmr::memory_resource* memory)
+      : level_(level), records_(records), memory_(memory), free_(memory) {}
+
+  Owned<SliceMbContext<Pel>> take() {
+    {
+      std::lock_guard lock(mutex_);
+      if (!free_.empty()) {
+        Owned<SliceMbContext<Pel>> context = std::move(free_.back());
+        free_.pop_back();
+        return context;
+      }
+    }
+    Owned<SliceMbContext<Pel>> context = make_owned<SliceMbContext<Pel>>(memory_);
+    context->pixel = &pixel_kernels<Pel>(level_);
+    context->residual = &residual_kernels<Pel>(level_);
+    context->records = records_;
+    return context;
+  }
+
+  void put_back(Owned<SliceMbContext<Pel>> context) {
+    std::lock_guard lock(mutex_);
+    free_.push_back(std::move(context));
+  }
+
+ private:
+  const CpuLevel level_;
+  const MbRecords records_;
+  std::pmr::memory_resource* const memory_;
+  std::mutex mutex_;
+  std::pmr::vector<Owned<SliceMbContext<Pel>>> free_;
+};
+
+SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int index, const MbRecords& records,
+                   SharedThreadPool& pool, CpuLevel level, std::pmr::memory_resource* memory)
+    : index_(index),
+      records_(records),
+      pool_(pool),
+      memory_(memory),
+      info_(division),
+      data_(memory, static_cast<size_t>(division.mb_count) * 64),
+      levels_per_row_(static_cast<size_t>(params.mb_map.aligned_width) *
+                      (params.seq.mb_adaptive_frame_field_flag ? 2 : 1) *
+                      (params.seq.chroma_format_idc == 3 ? kMbCoeffs444 : kMbCoeffs)),
+      levels_(static_cast<size_t>(division.rows) * levels_per_row_, memory) {
+  if (deep(params))
+    workers16_ = make_owned<Workers<uint16_t>>(memory, level, records, memory);
+  else
+    workers8_ = make_owned<Workers<uint8_t>>(memory, level, records, memory);
+}
+
+SliceCtx::~SliceCtx() = default;
+
+void SliceCtx::start(const EncPicture& picture) {
+  const InternalSettings& settings = picture.params->settings;
+  info_.type = picture.type;
+  info_.qp = picture.qp;
+  info_.alpha_offset = filter_offset(settings, settings.AlphaC0Offset, picture.qp);
+  info_.beta_offset = filter_offset(settings, settings.BetaOffset, picture.qp);
+  report_ = {};
+  nal_ = slice_nal_header(picture);
+}
+
+void SliceCtx::analyse(const EncPicture& picture, const SliceTools& tools) {
+  start(picture);
+  if (workers8_)
+    analyse_rows(picture, tools, *workers8_);
+  else
+    analyse_rows(picture, tools, *workers16_);
+  fill_filter_info(picture);
+}
+
+template <class Pel>
+void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pel>& workers) {
+  const bool mbaff = picture.params->seq.mb_adaptive_frame_field_flag;
+  const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
+  std::pmr::vector<RowTotals> totals(static_cast<size_t>(info_.rows), memory_);
+  const WavefrontArea area{syntax.width, info_.first_column, info_.mb_count >> mbaff};
+  run_wavefront(
+      pool_, area,
+      [&](WavefrontRow& row) {
+        Owned<SliceMbContext<Pel>> mb = workers.take();
+        begin_picture(*mb, picture, tools, info_, index_, syntax);
+        totals[static_cast<size_t>(row.index())] = encode_row(*mb, row, levels_of_row(row.index()));
+        workers.put_back(std::move(mb));
+      },
+      memory_);
+  for (const RowTotals& row : totals) {
+    report_.bits += row.bits;
+    report_.analysis.qp_sum += row.qp_sum;
+    report_.analysis.min_qp = std::min(report_.analysis.min_qp, row.min_qp);
+    report_.analysis.max_qp = std::max(report_.analysis.max_qp, row.max_qp);
+  }
+}
+
+// A macroblock that sends no QP has that of the one before it.
+void SliceCtx::fill_filter_info(const EncPicture& picture) {
+  const CodingParams& params = *picture.params;
+  const bool mbaff = params.seq.mb_adaptive_frame_field_flag;
+  const int width = params.mb_map.aligned_width;
+  int qp = info_.qp;
+  for (int32_t address = info_.first_mb; address < info_.first_mb + info_.mb_count; ++address) {
+    const MbInfo& mb = records_.info[static_cast<size_t>(address)];
+    MbFilterInfo& filter = records_.filter[static_cast<size_t>(address)];
+    const bool field_pair = mbaff && (mb.flags & kMbField) != 0;
+    const int cell = mbaff ? address >> 1 : address, row = cell / width, bottom = mbaff ? address & 1 : 0;
+    if ((mb.flags & kMbI16x16) != 0 || mb.cbp != 0) qp = mb.qp;
+    filter.qp = static_cast<int8_t>(qp);
+    filter.qp_cb = static_cast<int8_t>(chroma_qp(picture, 0, qp));
+    filter.qp_cr = static_cast<int8_t>(chroma_qp(picture, 1, qp));
+    filter.has_residual = mb.cbp != 0 || mb.total_coeff_dc[0] != 0;
+    filter.list_set = static_cast<uint8_t>(field_pair ? 1 + bottom : picture.is_field());
+    filter.x = static_cast<uint16_t>(16 * (cell % width));
+    const int line =
+        mbaff ? 32 * row + (field_pair ? bottom : 16 * bottom) : (16 * row) << picture.is_field();
+    filter.y = static_cast<uint16_t>(line);
+  }
+}
+
+void SliceCtx::write(const EncPicture& picture) {
+  const CodingParams& params = *picture.params;
+  const int unit = params.seq.mb_adaptive_frame_field_flag ? 2 : 1;
+  const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
+  bits_reset(data_);
+  nal_write_slice_header(data_, slice_header_setup(picture, info_), params.seq, *picture.pps, nal_);
+  SliceDataWriter writer(syntax, data_);
+  int32_t address = info_.first_mb;
+  const int32_t end = info_.first_mb + info_.mb_count;
+  for (int row = 0, column = info_.first_column; row < info_.rows; ++row, column = 0) {
+    const int32_t row_end = std::min(end, address + (syntax.width - column) * unit);
+    const int16_t* levels = levels_of_row(row);
+    while (address < row_end) levels = writer.write_macroblock(address++, levels);
+  }
+  writer.finish();
+  report_.entropy = writer.stats();
+  report_.bins = writer.cabac_bins();
+}
+
+}  // namespace h264out

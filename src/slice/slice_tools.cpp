@@ -1,0 +1,71 @@
+#include "slice/slice_tools.h"
+
+#include <algorithm>
+
+#include "slice/bit_lengths.h"
+
+namespace h264out {
+namespace {
+
+// Of QPs 0 to 15, then for every fourth one more.
+constexpr uint8_t kMotionLambda[10] = {1, 2, 3, 4, 6, 8, 12, 17, 25, 35};
+constexpr int kLambdas = 10;
+constexpr int lambda_index(int qp) {
+  return std::max(qp - 12, 0) / 4;
+}
+
+constexpr int kClassWeight[3] = {205, 192, 154};  // in 1 / 256; the last class is free
+
+void make_coarse_grid(std::pmr::vector<MotionVector>& grid, int width) {
+  const int units = std::max(width >> 4, 1);
+  int step = std::max((2 * units + 1) / 12, 1);
+  int columns = std::min(units / step, 7);
+  if (width >= 704 && width <= 720) {
+    columns = 6;
+    step = 8;
+  } else if (width == 1920) {
+    step = 16;
+  }
+  const auto add = [&](int x, int y) { grid.push_back({static_cast<int16_t>(x), static_cast<int16_t>(y)}); };
+  for (int j = 0; j <= columns / 2; ++j)
+    for (int i = 0; i <= columns - 2 * j; ++i) {
+      const int x = i * step, y = j * step;
+      if (x > 511 || y > 511) continue;
+      add(-x, -y);
+      if (i != 0) add(x, -y);
+      if (j != 0) add(-x, y);
+      if (i != 0 && j != 0) add(x, y);
+    }
+}
+
+}  // namespace
+
+int motion_lambda(int qp) {
+  return kMotionLambda[lambda_index(qp)];
+}
+
+SliceTools::SliceTools(const CodingParams& params, std::pmr::memory_resource* memory)
+    : quant(memory),
+      coarse_grid(memory),
+      vector_costs_((kLambdas * 3 + 1) * static_cast<size_t>(kRow), memory) {
+  for (const PicParams& pic : params.pic_params)
+    quant.emplace_back(pic.scaling, params.settings.BitDepthLuma, params.settings.BitDepthChroma,
+                       params.settings.QuantOptimization);
+  make_coarse_grid(coarse_grid, params.luma.aligned_width);
+
+  uint8_t* row = vector_costs_.data();
+  for (const int lambda : kMotionLambda)
+    for (const int weight : kClassWeight) {
+      for (int d = -kMaxVectorDifference; d <= kMaxVectorDifference; ++d)
+        row[d + kMaxVectorDifference] =
+            static_cast<uint8_t>(std::min(255, ((se_bits(4 * d) * weight) >> 8) * lambda));
+      row += kRow;
+    }
+}
+
+const uint8_t* SliceTools::vector_costs(int qp, int weight_class) const {
+  const int row = weight_class < 3 ? lambda_index(qp) * 3 + weight_class : kLambdas * 3;
+  return vector_costs_.data() + row * kRow + kMaxVectorDifference;
+}
+
+}  // namespace h264out

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <memory_resource>
+#include <vector>
+
+#include "h264/mb_info.h"
+#include "residual/quant_tables.h"
+#include "runtime/memory.h"
+#include "settings/coding_params.h"
+
+namespace h264out {
+
+// Lambda of motion vectors in sums of absolute differences, by QP.
+int motion_lambda(int qp);
+
+// Tables that every macroblock of a picture reads and that depend only on its settings.
+struct SliceTools {
+  SliceTools(const CodingParams& params, std::pmr::memory_resource* memory);
+
+  // The cost of a difference of whole samples in one component, from -kMaxVectorDifference to
+  // kMaxVectorDifference. `weight_class` 0 to 3: the dearer a macroblock, the less its vectors count.
+  static constexpr int kMaxVectorDifference = 1022;
+  const uint8_t* vector_costs(int qp, int weight_class) const;
+
+  std::pmr::vector<QuantTables> quant;         // by pic_parameter_set_id
+  std::pmr::vector<MotionVector> coarse_grid;  // whole samples, around the zero vector
+
+ private:
+  static constexpr int kRow = 2 * kMaxVectorDifference + 1;
+  std::pmr::vector<uint8_t> vector_costs_;
+};
+
+}  // namespace h264out

@@ -1,0 +1,87 @@
+#include "api/preview.h"
+
+#include <gtest/gtest.h>
+#include <h264out/fourcc.h>
+
+#include <numeric>
+#include <vector>
+
+#include "runtime/memory.h"
+
+namespace h264out {
+namespace {
+
+constexpr int32_t kWidth = 32, kHeight = 16;
+
+// A picture of the encoder whose samples all differ from their neighbours, and a host that looks at it.
+class PreviewTest : public testing::Test {
+ protected:
+  // The picture as the host gets it in one piece, or nothing.
+  std::vector<uint8_t> show(int32_t depth, uint32_t fourcc, int32_t width = kWidth) {
+    InternalSettings settings;
+    settings.Profile = depth > 8 ? 110 : 100;
+    settings.BitDepthLuma = settings.BitDepthChroma = depth;
+    FrameInfo frame;
+    frame.Width = kWidth;
+    frame.Height = kHeight;
+    const auto params = derive_coding_params(settings, frame, {}, nullptr, &memory_);
+    std::vector<uint16_t> luma(params->luma.stride * kHeight), chroma(params->chroma.stride * kHeight);
+    std::iota(luma.begin(), luma.end(), 1);
+    std::iota(chroma.begin(), chroma.end(), 7);
+    PreviewPicture picture{&preview_, {luma.data(), chroma.data(), chroma.data() + 8}, params.get()};
+
+    const int32_t sample = depth > 8 ? 2 : 1;
+    std::vector<uint8_t> shown(kWidth * kHeight * 3 / 2 * sample);
+    preview_ = {};
+    preview_.width = width;
+    preview_.height = kHeight;
+    preview_.fourcc = fourcc;
+    preview_.flags = H264OUT_PREVIEW_WRITTEN;
+    preview_.plane[0] = shown.data();
+    preview_.plane[1] = shown.data() + kWidth * kHeight * sample;
+    preview_.plane[2] = shown.data() + kWidth * kHeight * 5 / 4 * sample;
+    preview_.line_size[0] = kWidth * sample;
+    preview_.line_size[1] = preview_.line_size[2] = kWidth / 2 * sample;
+    preview_.notify = [](PreviewFrame* preview) { preview->reserved = preview; };
+    PreviewWriter(host_, &memory_).write(picture);
+
+    const bool written = (preview_.flags & H264OUT_PREVIEW_WRITTEN) != 0;
+    EXPECT_EQ(written, preview_.reserved != nullptr) << "notify is called for what is written";
+    if (!written) return {};
+
+    // The samples themselves, Y, Cb, Cr.
+    expected_.clear();
+    const auto add = [&](const std::vector<uint16_t>& plane, int32_t stride, int32_t offset, int32_t rows,
+                         int32_t columns) {
+      const auto* const bytes = reinterpret_cast<const uint8_t*>(plane.data() + offset);
+      for (int32_t y = 0; y < rows; ++y)
+        expected_.insert(expected_.end(), bytes + y * stride * sample,
+                         bytes + (y * stride + columns) * sample);
+    };
+    add(luma, params->luma.stride, 0, kHeight, kWidth);
+    add(chroma, params->chroma.stride, 0, kHeight / 2, kWidth / 2);
+    add(chroma, params->chroma.stride, 8, kHeight / 2, kWidth / 2);
+    return shown;
+  }
+
+  const HostCallbacks host_{nullptr, HostCallbacks::MissingPrinters::kAreSilent};
+  HostMemory memory_;
+  PreviewFrame preview_;
+  std::vector<uint8_t> expected_;
+};
+
+TEST_F(PreviewTest, KeepsTheSamplesInPlanarFormats) {
+  EXPECT_EQ(show(8, H264OUT_FOURCC_I420), expected_);
+  EXPECT_EQ(show(9, H264OUT_FOURCC_X009).size(), 0u);  // frames may have this format, previews not
+  const std::vector<uint8_t> deep = show(10, H264OUT_FOURCC_W010);
+  ASSERT_EQ(deep.size(), expected_.size());
+  EXPECT_TRUE(std::equal(deep.begin(), deep.begin() + 2 * kWidth * kHeight, expected_.begin()));
+}
+
+TEST_F(PreviewTest, TellsTheHostWhenThereIsNone) {
+  EXPECT_TRUE(show(8, H264OUT_FOURCC('A', 'B', 'C', 'D')).empty());
+  EXPECT_TRUE(show(8, H264OUT_FOURCC_I420, kWidth - 2).empty());
+}
+
+}  // namespace
+}  // namespace h264out

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <algorithm>
+
+#include "csc/csc.h"
+#include "csc/test_card.h"
+
+// The test card's pictures as frames of the converter.
+namespace h264out {
+
+inline const test_card::Format& format_named(std::string_view name) {
+  static const std::vector<test_card::Format> formats = test_card::all_formats();
+  return *std::ranges::find(formats, name, &test_card::Format::name);
+}
+
+inline void set_range(CscFrameDesc& frame, bool full) {
+  frame.flags = full ? frame.flags | CSC_FRAME_FULL_RANGE : frame.flags & ~CSC_FRAME_FULL_RANGE;
+}
+
+inline CscFrameDesc describe(test_card::Picture& picture, bool full_range) {
+  CscFourccFrame frame{static_cast<uint32_t>(picture.width()), static_cast<uint32_t>(picture.height()),
+                       test_card::fourcc(picture.format().name)};
+  for (int i = 0; i < picture.plane_count(); i++) {
+    frame.plane[i] = picture.plane(i);
+    frame.line_size[i] = picture.stride(i);
+  }
+  CscFrameDesc desc;
+  if (csc_frame_from_fourcc(desc, frame) != CscResult::kOk)
+    throw std::invalid_argument(picture.format().name);
+  set_range(desc, full_range);
+  return desc;
+}
+
+}  // namespace h264out
