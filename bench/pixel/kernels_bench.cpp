@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include <functional>
+#include <algorithm>
 #include <random>
 #include <string>
 #include <vector>
@@ -8,8 +8,8 @@
 #include "pixel/kernels.h"
 #include "runtime/cpu.h"
 
-// Nanoseconds per call for every kernel and processor level. The best of several runs:
-//   pixel_bench --benchmark_repetitions=5 --benchmark_report_aggregates_only=true
+// Nanoseconds per call of every kernel on every processor level; "best" is that of several runs.
+// --benchmark_filter=luma.*/8-bit picks kernels and depths.
 namespace h264out {
 namespace {
 
@@ -44,16 +44,18 @@ void add_benchmarks(CpuLevel level) {
   const std::string suffix =
       std::string(sizeof(Pixel) == 1 ? "/8-bit/" : "/10-bit/") + kLevelNames[static_cast<int>(level)];
   const auto add = [&](const char* name, auto call) {
-    benchmark::RegisterBenchmark((name + suffix).c_str(), [call](benchmark::State& state) {
+    const auto run = [call](benchmark::State& state) {
       for (auto _ : state) {
-        if constexpr (std::is_void_v<decltype(call())>) {
-          call();
-          benchmark::ClobberMemory();
-        } else {
-          benchmark::DoNotOptimize(call());
-        }
+        call();
+        benchmark::ClobberMemory();
       }
-    });
+    };
+    benchmark::RegisterBenchmark((name + suffix).c_str(), run)
+        ->MinTime(0.01)
+        ->Repetitions(10)
+        ->ReportAggregatesOnly()
+        ->ComputeStatistics(
+            "best", [](const std::vector<double>& v) { return *std::min_element(v.begin(), v.end()); });
   };
   const Pixel *block = b.block.data(), *other = b.other.data(), *ref = b.ref();
   Pixel* out = b.out.data();

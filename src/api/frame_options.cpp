@@ -11,11 +11,6 @@
 namespace h264out {
 namespace {
 
-// Wishes for a frame's type (TypeRequest).
-constexpr int32_t kChapterIntra = kRequestHostFirst;
-constexpr int32_t kChapterIdr = kRequestHostFirst + 1;
-constexpr int32_t kIdrUnlessNear = kRequestHostLast;
-
 // From the host's units to bits in the buffer.
 int32_t fullness_bits(int32_t fullness, const InternalSettings& settings) {
   const int64_t size = settings.CpbSize;
@@ -78,8 +73,8 @@ EncodeRequest make_request(const FrameDescriptor& frame, const FrameOptions& opt
   const ChapterPosition chapter = find_chapter(chapters, offset + frames_received, settings.MinIntraPeriod);
   request.chapter_distance = chapter.distance;
   request.near_chapter = chapter.near;
-  if (chapter.distance == 0) request.type_request = chapter.idr ? kChapterIdr : kChapterIntra;
-  if (options.request_idr && !chapter.near) request.type_request = kIdrUnlessNear;
+  if (chapter.distance == 0) request.type_request = chapter.idr ? kRequestIdr : kRequestIntra;
+  if (options.request_idr && !chapter.near) request.type_request = kRequestIdrUnlessNear;
 
   request.pic_struct = options.pic_struct;
   if (options.fullness_target != nullptr)

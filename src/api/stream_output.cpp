@@ -79,7 +79,7 @@ void StreamOutput::send(uint32_t id, Message message) {
 void StreamOutput::send_before_bytes(const OutputRecord& record, const InternalSettings& settings) {
   if (record.scene_code == kRequestSceneCut)
     host_.dbg_printf(encoder_, 3, "H.264/AVC: New scene detected at frame %d.", record.display_count / 2);
-  if (record.scene_code == kRequestHostFirst || record.scene_code == kRequestHostFirst + 1)
+  if (record.scene_code == kRequestIntra || record.scene_code == kRequestIdr)
     host_.dbg_printf(encoder_, 3, "H.264/AVC: New chapter started at frame %d.", record.display_count / 2);
 
   if (record.has_sps) {

@@ -21,15 +21,19 @@ bool siting_is_valid(const CscSiting& siting) {
 
 bool frame_is_valid(const CscFrameDesc& frame) {
   // Sizes that a host has as negative numbers arrive here as very large ones.
-  if (static_cast<uint32_t>(frame.format) >= kCscFormatCount || frame.width == 0 || frame.width > INT32_MAX ||
-      frame.height == 0 || frame.height > INT32_MAX) {
+  const uint64_t width = uint64_t{frame.width} + frame.extra_left + frame.extra_right;
+  const uint64_t height = uint64_t{frame.height} + frame.extra_top + frame.extra_bottom;
+  if (static_cast<uint32_t>(frame.format) >= kCscFormatCount || frame.width == 0 || width > INT32_MAX ||
+      frame.height == 0 || height > INT32_MAX) {
     return false;
   }
   const CscFormatInfo& info = csc_format_info(frame.format);
-  if (frame.width % info.chroma_h != 0 || frame.height % info.chroma_v != 0) return false;
+  if (width % info.chroma_h != 0 || frame.height % info.chroma_v != 0) return false;
   for (uint32_t plane = 0; plane < info.planes(); plane++) {
     const uint64_t line_size = std::abs(int64_t{frame.line_size[plane]});
-    if (frame.plane[plane] == nullptr || line_size < info.row_bytes(plane, frame.width)) return false;
+    if (frame.plane[plane] == nullptr || line_size < info.row_bytes(plane, static_cast<uint32_t>(width))) {
+      return false;
+    }
   }
   return colour_is_valid(frame.colour) && std::ranges::all_of(frame.sample_pos, siting_is_valid);
 }

@@ -90,7 +90,24 @@ int32_t PictureCoder::next_refresh_row(const EncPicture& picture) {
   return refresh_row_;
 }
 
+void PictureCoder::wait_until_drained() {
+  std::unique_lock lock(mutex_);
+  const uint64_t flush = ++flushes_;
+  setup_.bell.ring();
+  drained_changed_.wait(lock, [&] { return flushes_drained_ >= flush || loop_ended_; });
+}
+
+void PictureCoder::loop_has_ended() {
+  std::lock_guard lock(mutex_);
+  loop_ended_ = true;
+  drained_changed_.notify_all();
+}
+
 bool PictureCoder::input_ended() {
+  {
+    std::lock_guard lock(mutex_);
+    flushes_seen_ = flushes_;
+  }
   return !queue_.Peek() && setup_.source.Ended();
 }
 

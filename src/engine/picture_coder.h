@@ -79,7 +79,7 @@ class PictureCoder final : public LoopServices {
   CDPBQueue dpb_;
   CRcCalcQuant qp_map_;
   CComposer composer_;
-  std::unique_ptr<RateControl> committed_, planning_;
+  Owned<RateControl> committed_, planning_;
   std::pmr::vector<Owned<EncPictureJob>> jobs_;
   std::pmr::deque<int> in_flight_;           // slots, oldest picture first
   const SourceFrame* last_frame_ = nullptr;  // of the picture taken last

@@ -165,7 +165,16 @@ OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {
   record.buffering_period = {static_cast<uint32_t>(picture.params->seq.seq_parameter_set_id),
                              picture.bp_delay, picture.bp_offset};
   record.has_timing = settings.WritePicTimingSEI != 0;
-  record.timing = job.headers.timing;
+  const PicTiming& timing = job.headers.timing;
+  const TimeCode& time = timing.clock.time;
+  record.timing = {timing.cpb_removal_delay,
+                   timing.dpb_output_delay,
+                   timing.pic_struct,
+                   timing.clock.counting_type,
+                   static_cast<uint32_t>(time.frames),
+                   static_cast<uint32_t>(time.seconds),
+                   static_cast<uint32_t>(time.minutes),
+                   static_cast<uint32_t>(time.hours)};
   record.sizes = job.sizes;
   return record;
 }

@@ -8,7 +8,6 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& pi
   const int32_t coded_qp = qp;
   checks.excess = controller.CheckPictureSize(picture, size, checks);
   if (checks.excess != 0 || checks.filler_bytes != 0) controller.ReencodeStep(picture, qp, size, checks);
-  checks.previous_filler = checks.filler_bytes;
 
   const int32_t new_qp = qp;
   qp = coded_qp;

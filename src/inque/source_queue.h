@@ -1,12 +1,21 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <memory_resource>
+#include <mutex>
+#include <vector>
 
+#include "inque/coding_order.h"
 #include "inque/encode_request.h"
-#include "records/source_frame.h"
+#include "inque/frame_analysis.h"
+#include "inque/input_prepare.h"
+#include "inque/scene_window.h"
+#include "inque/src_frame.h"
+#include "inque/type_decision.h"
 #include "runtime/host_callbacks.h"
+#include "runtime/memory.h"
 #include "runtime/sync.h"
 #include "runtime/thread_pool.h"
 #include "settings/coding_params.h"
@@ -17,14 +26,14 @@ namespace h264out {
 struct SessionParams {
   std::shared_ptr<const CodingParams> coding;
   int32_t parallel_pictures = 1;
-  uint32_t tick_start = 0;
+  uint32_t tick_start = 0;  // position of the first frame on the time line, in field periods
 };
 
 // The input queue: takes the host's frames in display order, converts, measures and types them, and hands
 // them out in coding order.
 //
-// One producer thread calls PutFrame() and Flush(); one consumer thread, the encoding loop, calls GetFrame()
-// and ReleaseFrame(). Abort() may come from any thread.
+// One producer thread calls PutFrame(), Flush() and NextInputNumber(); one consumer thread, the encoding
+// loop, calls GetFrame() and ReleaseFrame(). The others may come from any thread.
 class src_queue_c {
  public:
   // Results of PutFrame().
@@ -34,10 +43,10 @@ class src_queue_c {
   // arguments outlive the queue. Throws std::bad_alloc.
   src_queue_c(const SessionParams& session, SharedThreadPool& pool, Bell& bell, const HostCallbacks& host,
               std::pmr::memory_resource* memory);
-  ~src_queue_c();
 
-  // Blocks while every slot is taken. The request may be freed when the call returns. An aborted queue
-  // refuses at once; a refused frame leaves no trace.
+  // Blocks while every slot is taken, and after a flush until the frames before it have been taken. The
+  // request may be freed when the call returns. An aborted queue refuses at once; a refused frame leaves no
+  // trace.
   Result PutFrame(const EncodeRequest& request);
 
   // End of the input: every frame put so far becomes ready. Returns at once; more frames may follow, and
@@ -54,14 +63,43 @@ class src_queue_c {
   void ReleaseFrame(SourceFrame* frame);
 
   void Abort();  // wakes and refuses the producer; frames not yet taken are dropped
-  void Reinit(const SessionParams& session);  // after Abort() or a change of settings, with no frame taken
 
-  int32_t NextInputNumber() const;  // of the next frame put
-  uint32_t Pending() const;         // frames put and not yet taken
+  int32_t NextInputNumber() const { return next_number_; }  // of the next frame put
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  src_frame_c* take_slot();
+  Result fill(src_frame_c& frame, const EncodeRequest& request);
+  void accept(src_frame_c& frame, const EncodeRequest& request);
+  void arrange(src_frame_c& frame);
+  void finish_group(bool input_ends);
+  void hand_over_user_data(src_frame_c& frame);
+  void publish();  // what is decided
+
+  const std::shared_ptr<const CodingParams> params_;
+  Bell& bell_;
+  std::pmr::memory_resource* const memory_;
+  const bool synchronous_;   // the host waits until its frames are coded
+  const size_t look_ahead_;  // ready frames that are held back
+  const size_t slot_count_;
+
+  // The producer's.
+  std::pmr::vector<Owned<src_frame_c>> slots_;  // made when they are first needed
+  InputPreparation preparation_;
+  Owned<frame_analysis_i> analysis_;
+  SceneWindow window_;
+  TypeDecision types_;
+  CodingOrder order_;
+  std::pmr::vector<src_frame_c*> decided_;  // in coding order, not published yet
+  UserDataList idr_user_data_;              // for the next IDR frame
+  int32_t next_number_ = 0;
+  uint32_t next_tick_;
+
+  mutable std::mutex mutex_;  // guards what follows, and src_frame_c::in_use
+  std::condition_variable changed_;
+  std::pmr::vector<src_frame_c*> ready_;  // in coding order
+  int32_t taken_ = 0;                     // by the consumer, not yet released
+  bool flushed_ = false;
+  bool aborted_ = false;
 };
 
 }  // namespace h264out

@@ -8,7 +8,7 @@
 
 namespace h264out {
 
-// Adaptive quantisation: one QP for each macroblock of a picture, from the look-ahead's masking values.
+// Adaptive quantisation: a QP for each macroblock of a picture, from the masking values of the look-ahead.
 class CRcCalcQuant {
  public:
   explicit CRcCalcQuant(const CodingParams& params);
@@ -17,9 +17,18 @@ class CRcCalcQuant {
   void ComputePictureMap(const EncPicture& picture, int32_t qp, std::pmr::vector<int8_t>& map) const;
 
  private:
-  using Method = void (CRcCalcQuant::*)(const EncPicture&, int32_t, std::pmr::vector<int8_t>&) const;
-  Method method_;
-  float weight_luma_, weight_contrast_, weight_complexity_, strength_;
+  struct Range {
+    int32_t lowest, highest;
+  };
+  void ComputeOffsetsSmoothed(const EncPicture& picture, int32_t qp, Range range,
+                              std::pmr::vector<int8_t>& map) const;
+  void ComputeOffsets(const EncPicture& picture, int32_t qp, Range range,
+                      std::pmr::vector<int8_t>& map) const;
+  void ComputeOffsetsIntraRc(const EncPicture& picture, int32_t qp, std::pmr::vector<int8_t>& map) const;
+
+  enum class Method { kConstant, kSmoothed, kLinear, kIntra };
+  Method method_ = Method::kConstant;
+  float strength_ = 0;  // the largest of the masking strengths, as a fraction
 };
 
 }  // namespace h264out

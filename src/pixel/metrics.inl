@@ -62,7 +62,7 @@ struct Satd {
 
     LaneSum repeated;  // a row of tiles that can't fill the lanes is measured kTiles times
     for (; y < height; y += 4) add_tiles(repeated, a, b, y, 0);
-    return sum.total() + repeated.total() / kTiles;
+    return sum.total() + repeated.left() * 2 / kTiles;
   }
 
  private:

@@ -74,11 +74,12 @@ SumAndRange sum_and_range(const Pixel* block) {
   int16_t lows[16], highs[16];
   store(lows, low);
   store(highs, high);
+  int lowest = lows[0], highest = highs[0];
   for (int i = 1; i < 16; ++i) {
-    if (lows[i] < lows[0]) lows[0] = lows[i];
-    if (highs[i] > highs[0]) highs[0] = highs[i];
+    lowest = lows[i] < lowest ? lows[i] : lowest;
+    highest = highs[i] > highest ? highs[i] : highest;
   }
-  return {sum.total(), static_cast<uint32_t>(highs[0] - lows[0])};
+  return {sum.total(), static_cast<uint32_t>(highest - lowest)};
 }
 
 inline void add_energy(uint32_t energy[64], const int16_t coefficients[64]) {

@@ -56,14 +56,15 @@ struct SrcAncillaryData {
   explicit SrcAncillaryData(std::pmr::memory_resource* memory) : vanc(memory) {}
 };
 
-// Why a frame got its type.
+// Why a frame got its type: by measurement, or because the host asked for it.
 enum TypeRequest : int32_t {
   kRequestNone = 0,
   kRequestSceneCut = 1,
   kRequestWeighted = 2,  // a weighted reference lowers the cost: weights are estimated
   kRequestIntraCheaper = 3,
-  kRequestHostFirst = 4,  // 4 to 7: the host asked for the type with the frame's options
-  kRequestHostLast = 7,
+  kRequestIntra = 4,
+  kRequestIdr = 5,
+  kRequestIdrUnlessNear = 7,  // unless the last intra frame is nearer than MinIntraPeriod
 };
 
 // Sums over the macroblocks of a frame from the look-ahead.
@@ -92,17 +93,13 @@ struct SrcPictureInfo {
 
 // Picture timing in field ticks.
 struct FrameTiming {
-  uint32_t tick = 0;          // position on the display time line
-  uint32_t coded_tick = 0;    // position on the decoding time line
-  int32_t removal_delay = 0;  // from the previous IDR frame's removal
-  int32_t output_delay = 0;
-  int32_t initial_output_delay = 0;
+  uint32_t tick = 0;         // position on the display time line
+  int32_t output_delay = 0;  // from the frame's removal from the coded picture buffer
 };
 
 struct SourceFrame {
-  int32_t input_number = 0;    // since the start or the last flush
-  int32_t display_index = 0;   // since the last IDR frame; negative for frames shown before it
-  uint32_t coding_number = 0;  // position in coding order
+  int32_t input_number = 0;   // since the start or the last flush
+  int32_t display_index = 0;  // since the last IDR frame; negative for frames shown before it
   PictureType type = kPictureI;
   bool idr = false;
   bool reference = false;
@@ -111,7 +108,6 @@ struct SourceFrame {
   uint8_t pic_struct = 0;  // Table D-1
   uint32_t field_count = 2;
   FrameTiming timing;
-  uint32_t gop_number = 0;
 
   // Passed through from the host's request to the output.
   uint32_t request_value = 0;  // EncodeRequest::frame_offset

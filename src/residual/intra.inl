@@ -78,8 +78,8 @@ Lanes<T> three_tap(const Lanes<T>& a, const Lanes<T>& b, const Lanes<T>& c) {
 template <typename Pixel, int N>
 struct FilteredEdge {
   static constexpr int kSize = N == 4 ? 16 : 32;  // of which 3N + 1 are defined
-  Pixel two[kSize];                               // (a + b + 1) >> 1 of samples i and i + 1 of the edge
-  Pixel three[kSize];                             // (a + 2b + c + 2) >> 2 of samples i to i + 2
+  alignas(32) Pixel two[kSize];                   // (a + b + 1) >> 1 of samples i and i + 1 of the edge
+  alignas(32) Pixel three[kSize];                 // (a + 2b + c + 2) >> 2 of samples i to i + 2
 
   explicit FilteredEdge(const Pixel* corner) {
     for (int i = 0; i < kSize; i += 16) {
@@ -95,56 +95,60 @@ struct FilteredEdge {
 
 // `start` has the first row; each row further down begins `step` samples later.
 template <int N, typename Pixel>
-void predict_runs(Pixel* dst, const Pixel* start, int step, int rows = N, int dst_step = N) {
-  for (int y = 0; y < rows; ++y) std::memcpy(dst + dst_step * y, start + step * y, N * sizeof(Pixel));
+void predict_runs(Pixel* dst, const Pixel* start, int step) {
+  for (int y = 0; y < N; ++y) std::memcpy(dst + N * y, start + step * y, N * sizeof(Pixel));
 }
 
-// Clauses 8.3.1.2.4 to 8.3.1.2.9, and 8.3.2.2.5 to 8.3.2.2.10.
+// The same with one start for the even rows and one for the odd ones.
 template <int N, typename Pixel>
-[[gnu::always_inline]] inline void predict_directional(Pixel* dst, int mode, const Pixel* corner,
-                                                       const FilteredEdge<Pixel, N>& edge) {
-  Pixel run[3 * N];
-  switch (mode) {
-    case kDownLeft:
-      predict_runs<N>(dst, edge.three + N + 1, 1);
-      break;
-    case kDownRight:
-      predict_runs<N>(dst, edge.three + N - 1, -1);
-      break;
-    case kVerticalLeft:
-      predict_runs<N>(dst, edge.two + N + 1, 1, N / 2, 2 * N);
-      predict_runs<N>(dst + N, edge.three + N + 1, 1, N / 2, 2 * N);
-      break;
-    case kVerticalRight:
-      // Each pair of rows is the pair above it, moved to the right, with filtered left samples before it.
-      for (int odd = 0; odd < 2; ++odd) {
-        constexpr int kFirst = N / 2 - 1;
-        for (int i = 0; i < kFirst; ++i) run[i] = edge.three[2 * i + 2 - odd];
-        std::memcpy(run + kFirst, odd ? edge.three + N - 1 : edge.two + N, N * sizeof(Pixel));
-        predict_runs<N>(dst + N * odd, run + kFirst, -1, N / 2, 2 * N);
-      }
-      break;
-    case kHorizontalDown:
-      for (int i = 0; i < N; ++i) {
-        run[2 * i] = edge.two[i];
-        run[2 * i + 1] = edge.three[i];
-      }
-      std::memcpy(run + 2 * N, edge.three + N, (N - 2) * sizeof(Pixel));
-      predict_runs<N>(dst, run + 2 * (N - 1), -2);
-      break;
-    case kHorizontalUp:
-      for (int i = 0; i < N - 2; ++i) {
-        run[2 * i] = edge.two[N - 2 - i];
-        run[2 * i + 1] = edge.three[N - 3 - i];
-      }
-      run[2 * N - 4] = edge.two[0];
-      run[2 * N - 3] = static_cast<Pixel>((corner[1 - N] + 3 * corner[-N] + 2) >> 2);
-      fill(run + 2 * N - 2, corner[-N], N);
-      predict_runs<N>(dst, run, 2);
-      break;
+void predict_runs(Pixel* dst, const Pixel* even, const Pixel* odd, int step) {
+  for (int y = 0; y < N; y += 2) {
+    std::memcpy(dst + N * y, even + step * y / 2, N * sizeof(Pixel));
+    std::memcpy(dst + N * (y + 1), odd + step * y / 2, N * sizeof(Pixel));
   }
 }
 
+// Each pair of rows is the pair above it, moved to the right, with filtered samples of the left column before
+// it.
+template <typename Pixel, int N>
+void predict_vertical_right(Pixel* dst, const FilteredEdge<Pixel, N>& edge) {
+  constexpr int kFirst = N / 2 - 1;
+  Pixel even[kFirst + N], odd[kFirst + N];
+  for (int i = 0; i < kFirst; ++i) {
+    even[i] = edge.three[2 * i + 2];
+    odd[i] = edge.three[2 * i + 1];
+  }
+  std::memcpy(even + kFirst, edge.two + N, N * sizeof(Pixel));
+  std::memcpy(odd + kFirst, edge.three + N - 1, N * sizeof(Pixel));
+  predict_runs<N>(dst, even + kFirst, odd + kFirst, -1);
+}
+
+template <typename Pixel, int N>
+void predict_horizontal_down(Pixel* dst, const FilteredEdge<Pixel, N>& edge) {
+  Pixel run[3 * N];
+  for (int i = 0; i < N; ++i) {
+    run[2 * i] = edge.two[i];
+    run[2 * i + 1] = edge.three[i];
+  }
+  std::memcpy(run + 2 * N, edge.three + N, N * sizeof(Pixel));
+  predict_runs<N>(dst, run + 2 * (N - 1), -2);
+}
+
+// Down the left column, whose last sample goes on for ever.
+template <typename Pixel, int N>
+void predict_horizontal_up(Pixel* dst, const Pixel* corner, const FilteredEdge<Pixel, N>& edge) {
+  Pixel run[3 * N];
+  for (int i = 0; i < N - 2; ++i) {
+    run[2 * i] = edge.two[N - 2 - i];
+    run[2 * i + 1] = edge.three[N - 3 - i];
+  }
+  run[2 * N - 4] = edge.two[0];
+  run[2 * N - 3] = static_cast<Pixel>((corner[1 - N] + 3 * corner[-N] + 2) >> 2);
+  fill(run + 2 * N - 2, corner[-N], N);
+  predict_runs<N>(dst, run, 2);
+}
+
+// Clauses 8.3.1.2 and 8.3.2.2.
 template <int N, typename Pixel>
 [[gnu::always_inline]] inline void predict_nxn(Pixel* dst, int mode, const Pixel* corner,
                                                const FilteredEdge<Pixel, N>& edge, uint32_t available,
@@ -156,8 +160,18 @@ template <int N, typename Pixel>
       return predict_horizontal<N, N>(dst, corner);
     case kDc:
       return fill(dst, mean<N>(corner, available, max), N * N);
-    default:
-      return predict_directional(dst, mode, corner, edge);
+    case kDownLeft:
+      return predict_runs<N>(dst, edge.three + N + 1, 1);
+    case kDownRight:
+      return predict_runs<N>(dst, edge.three + N - 1, -1);
+    case kVerticalRight:
+      return predict_vertical_right(dst, edge);
+    case kHorizontalDown:
+      return predict_horizontal_down(dst, edge);
+    case kVerticalLeft:
+      return predict_runs<N>(dst, edge.two + N + 1, edge.three + N + 1, 1);
+    case kHorizontalUp:
+      return predict_horizontal_up(dst, corner, edge);
   }
 }
 

@@ -104,7 +104,7 @@ struct ChromaCodeJob {
 template <typename Pixel>
 struct IntraEdge {
   static constexpr int kCorner = 16;
-  Pixel run[48];  // longer than any edge: kernels load whole vectors
+  alignas(64) Pixel run[48];  // longer than any edge: kernels load whole vectors
 
   Pixel& left(int y) { return run[kCorner - 1 - y]; }
   Pixel& corner() { return run[kCorner]; }

@@ -21,28 +21,21 @@ constexpr uint16_t kFlat8x8[6][6] = {
 // coefficient (64 * 1023) and its rounding offset within 32 bits.
 constexpr int kMaxMultiplier = 0xF000;
 
-int flat4x4(int rem, int x, int y) {
-  return kFlat4x4[rem][(x | y) % 2 == 0 ? 0 : x % 2 && y % 2 ? 1 : 2];
-}
-
-int flat8x8(int rem, int x, int y) {
-  constexpr int kClass[3][3] = {{0, 4, 2}, {3, 5}, {1}};
+template <int N>
+int flat_multiplier(int rem, int x, int y) {
   const int odd = x % 2 + y % 2;
-  const int twos = (x % 4 == 2) + (y % 4 == 2);
-  return kFlat8x8[rem][kClass[odd][twos]];
+  if (N == 4) return kFlat4x4[rem][odd == 0 ? 0 : odd == 2 ? 1 : 2];
+  constexpr int kClass[3][3] = {{0, 4, 2}, {3, 5}, {1}};
+  return kFlat8x8[rem][kClass[odd][(x % 4 == 2) + (y % 4 == 2)]];
 }
 
-uint16_t multiplier(int flat, int weight) {
-  return static_cast<uint16_t>(std::min(flat * 16 / weight, kMaxMultiplier));
-}
-
-// What is added to a level before its fraction is dropped, in 1 / 32768, for intra blocks of I slices, intra
-// blocks of P and B slices, inter blocks of P slices, inter blocks of B slices. `size` is that of the
-// transform.
-std::array<uint16_t, 4> round_offsets(int size, int qp, int x, int y, int quant_optimization) {
+// What is added to a level before its fraction is dropped, in 1 / 32768: for intra blocks of I slices, intra
+// blocks of P and B slices, inter blocks of P slices, inter blocks of B slices.
+template <int N>
+std::array<uint16_t, 4> round_offsets(int qp, int x, int y, int quant_optimization) {
   constexpr int kOne = 32768, kThird = kOne * 341 / 1024, kSixth = kThird / 2;
   if (quant_optimization != 2) return {kThird, kSixth, kSixth, kSixth};
-  const int gain = qp + (size == 4 ? 38 : 100);
+  const int gain = qp + (N == 4 ? 38 : 100);
   const int offset = gain * kSixth / ((x + y) * qp * 2 / 5 + 24);
   const auto capped = [offset](int cap) { return static_cast<uint16_t>(std::min(offset, cap)); };
   return {kThird, capped(kOne / 4), capped(kOne / 2 >> qp / 24), capped(kOne / 4 >> qp / 24)};
@@ -50,86 +43,80 @@ std::array<uint16_t, 4> round_offsets(int size, int qp, int x, int y, int quant_
 
 }  // namespace
 
+template <int N>
+void QuantTables::fill(Multipliers<N>& multipliers, const uint8_t* weights) {
+  for (int rem = 0; rem < 6; ++rem) {
+    for (int i = 0; i < N * N; ++i) {
+      const int x = i / N, y = i % N, raster = N * y + x;
+      const int norm = N == 4 ? h264::kNormAdjust4x4[rem][raster] : h264::kNormAdjust8x8[rem][raster];
+      const int quant = std::min(flat_multiplier<N>(rem, x, y) * 16 / weights[raster], kMaxMultiplier);
+      multipliers.quant[rem][i] = static_cast<uint16_t>(quant);
+      multipliers.half_quant[rem][i] = static_cast<uint16_t>(quant / 2);
+      multipliers.dequant[rem][i] = static_cast<uint16_t>(weights[raster] * norm);
+    }
+  }
+}
+
+template <int N>
+void QuantTables::fill(Offsets<N>& offsets, int quant_optimization) {
+  for (int qp = 0; qp < 52; ++qp) {
+    for (int i = 0; i < N * N; ++i) {
+      const auto values = round_offsets<N>(qp, i / N, i % N, quant_optimization);
+      for (int r = 0; r < kRoundings; ++r) offsets[r][qp][i] = values[r];
+    }
+  }
+}
+
 QuantTables::QuantTables(const ScalingMatrix& lists, int bit_depth_luma, int bit_depth_chroma,
                          int quant_optimization)
     : depth_luma_(bit_depth_luma), depth_chroma_(bit_depth_chroma) {
-  for (int x = 0; x < 4; ++x) {
-    for (int y = 0; y < 4; ++y) {
-      const int entry = 4 * x + y, raster = 4 * y + x;
-      for (int rem = 0; rem < 6; ++rem) {
-        for (int list = 0; list < 6; ++list) {
-          const int weight = lists.list4x4[list][raster];
-          Multipliers<16>& mul = mul4x4_[list / 3][list % 3];
-          mul.quant[rem][entry] = multiplier(flat4x4(rem, x, y), weight);
-          mul.dequant[rem][entry] = static_cast<uint16_t>(weight * h264::kNormAdjust4x4[rem][raster]);
-          if (list % 3) half_quant_[list / 3][list % 3 - 1][rem][entry] = mul.quant[rem][entry] / 2;
-        }
-      }
-      for (int qp = 0; qp < 52; ++qp) {
-        const auto offsets = round_offsets(4, qp, x, y, quant_optimization);
-        for (int r = 0; r < kRoundings; ++r) round_off4x4_[r][qp][entry] = offsets[r];
-      }
-    }
+  for (int set = 0; set < 2; ++set) {
+    fill(luma4x4_[set], lists.list4x4[3 * set].data());
+    fill(luma8x8_[set], lists.list8x8[set].data());
+    for (int c = 0; c < 2; ++c) fill(chroma_[c][set], lists.list4x4[3 * set + 1 + c].data());
   }
-  for (int x = 0; x < 8; ++x) {
-    for (int y = 0; y < 8; ++y) {
-      const int entry = 8 * x + y, raster = 8 * y + x;
-      for (int rem = 0; rem < 6; ++rem) {
-        for (int set = 0; set < 2; ++set) {
-          const int weight = lists.list8x8[set][raster];
-          mul8x8_[set].quant[rem][entry] = multiplier(flat8x8(rem, x, y), weight);
-          mul8x8_[set].dequant[rem][entry] =
-              static_cast<uint16_t>(weight * h264::kNormAdjust8x8[rem][raster]);
-        }
-      }
-      for (int qp = 0; qp < 52; ++qp) {
-        const auto offsets = round_offsets(8, qp, x, y, quant_optimization);
-        for (int r = 0; r < kRoundings; ++r) round_off8x8_[r][qp][entry] = offsets[r];
-      }
-    }
-  }
+  fill<4>(offsets4x4_, quant_optimization);
+  fill<8>(offsets8x8_, quant_optimization);
 }
 
-QuantTables::Rounding QuantTables::rounding(int set, QuantSlice slice) {
-  if (set == 0) return slice == QuantSlice::i ? kIntraInI : kIntraInPB;
-  return slice == QuantSlice::b ? kInterInB : kInterInP;
+const uint16_t* QuantTables::offsets_of(const auto& offsets, int set, QuantSlice slice, int qp) {
+  const Rounding intra = slice == QuantSlice::i ? kIntraInI : kIntraInPB;
+  const Rounding inter = slice == QuantSlice::b ? kInterInB : kInterInP;
+  return offsets[set == 0 ? intra : inter][qp];
+}
+
+void QuantTables::select_luma(QuantParams& quant, const auto& multipliers, const auto& offsets, int qp,
+                              QuantSlice slice) const {
+  const int qp_prime = qp + 6 * (depth_luma_ - 8), rem = qp_prime % 6;
+  quant.qp_per = qp_prime / 6;
+  quant.max_sample = static_cast<uint16_t>((1 << depth_luma_) - 1);
+  for (int set = 0; set < 2; ++set) {
+    quant.set[set] = {multipliers[set].quant[rem], offsets_of(offsets, set, slice, qp),
+                      multipliers[set].dequant[rem]};
+  }
 }
 
 void QuantTables::select_luma4x4(QuantParams& quant, int qp, QuantSlice slice) const {
-  const int qp_prime = qp + 6 * (depth_luma_ - 8);
-  quant.qp_per = qp_prime / 6;
-  quant.max_sample = static_cast<uint16_t>((1 << depth_luma_) - 1);
-  for (int set = 0; set < 2; ++set) {
-    const Multipliers<16>& mul = mul4x4_[set][0];
-    quant.set[set] = {mul.quant[qp_prime % 6], round_off4x4_[rounding(set, slice)][qp],
-                      mul.dequant[qp_prime % 6]};
-  }
+  select_luma(quant, luma4x4_, offsets4x4_, qp, slice);
 }
 
 void QuantTables::select_luma8x8(QuantParams& quant, int qp, QuantSlice slice) const {
-  const int qp_prime = qp + 6 * (depth_luma_ - 8);
-  quant.qp_per = qp_prime / 6;
-  quant.max_sample = static_cast<uint16_t>((1 << depth_luma_) - 1);
-  for (int set = 0; set < 2; ++set) {
-    const Multipliers<64>& mul = mul8x8_[set];
-    quant.set[set] = {mul.quant[qp_prime % 6], round_off8x8_[rounding(set, slice)][qp],
-                      mul.dequant[qp_prime % 6]};
-  }
+  select_luma(quant, luma8x8_, offsets8x8_, qp, slice);
 }
 
 void QuantTables::select_chroma(QuantParams& quant, int component, int qpc, QuantSlice slice,
                                 bool coarse) const {
-  const int qp_prime = qpc + 6 * (depth_chroma_ - 8);
-  const int qp_dc = qp_prime + 3;
+  const int qp_prime = qpc + 6 * (depth_chroma_ - 8), rem = qp_prime % 6;
+  const int qp_dc = qp_prime + 3, rem_dc = qp_dc % 6;
   quant.qp_per = qp_prime / 6;
   quant.qp_per_dc = qp_dc / 6;
   quant.max_sample = static_cast<uint16_t>((1 << depth_chroma_) - 1);
   for (int set = 0; set < 2; ++set) {
-    const Multipliers<16>& mul = mul4x4_[set][1 + component];
-    const uint16_t* quant_mul = (coarse ? half_quant_[set][component] : mul.quant)[qp_prime % 6];
-    const uint16_t* round_off = round_off4x4_[rounding(set, slice)][std::max(qpc, 0)];
-    quant.set[set] = {quant_mul, round_off, mul.dequant[qp_prime % 6]};
-    quant.set_dc[set] = {mul.quant[qp_dc % 6], round_off, mul.dequant[qp_dc % 6]};
+    const Multipliers<4>& multipliers = chroma_[component][set];
+    const uint16_t* offsets = offsets_of(offsets4x4_, set, slice, std::max(qpc, 0));
+    quant.set[set] = {coarse ? multipliers.half_quant[rem] : multipliers.quant[rem], offsets,
+                      multipliers.dequant[rem]};
+    quant.set_dc[set] = {multipliers.quant[rem_dc], offsets, multipliers.dequant[rem_dc]};
   }
 }
 

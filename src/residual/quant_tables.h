@@ -26,22 +26,30 @@ class QuantTables {
   void select_chroma(QuantParams& quant, int component, int qpc, QuantSlice slice, bool coarse) const;
 
  private:
-  // By QP' % 6.
-  template <int Size>
+  // Of one scaling list, by QP' % 6.
+  template <int N>
   struct Multipliers {
-    uint16_t quant[6][Size], dequant[6][Size];
+    uint16_t quant[6][N * N], half_quant[6][N * N], dequant[6][N * N];
   };
-
   // By list set (and what it codes) and QP.
   enum Rounding { kIntraInI, kIntraInPB, kInterInP, kInterInB, kRoundings };
-  static Rounding rounding(int set, QuantSlice slice);
+  template <int N>
+  using Offsets = uint16_t[kRoundings][52][N * N];
+
+  template <int N>
+  static void fill(Multipliers<N>& multipliers, const uint8_t* weights);
+  template <int N>
+  static void fill(Offsets<N>& offsets, int quant_optimization);
+  static const uint16_t* offsets_of(const auto& offsets, int set, QuantSlice slice, int qp);
+  void select_luma(QuantParams& quant, const auto& multipliers, const auto& offsets, int qp,
+                   QuantSlice slice) const;
 
   int depth_luma_, depth_chroma_;
-  alignas(64) Multipliers<16> mul4x4_[2][3];  // by list set and component
-  alignas(64) Multipliers<64> mul8x8_[2];
-  alignas(64) uint16_t half_quant_[2][2][6][16];  // of Cb and Cr
-  alignas(64) uint16_t round_off4x4_[kRoundings][52][16];
-  alignas(64) uint16_t round_off8x8_[kRoundings][52][64];
+  alignas(64) Multipliers<4> luma4x4_[2];  // by list set
+  alignas(64) Multipliers<8> luma8x8_[2];
+  alignas(64) Multipliers<4> chroma_[2][2];  // Cb and Cr first
+  alignas(64) Offsets<4> offsets4x4_;
+  alignas(64) Offsets<8> offsets8x8_;
 };
 
 }  // namespace h264out

@@ -38,7 +38,7 @@ int processor_count() {
 
 CpuLevel cpu_level(int32_t cpu_opt) {
   static const CpuLevel best = best_level();
-  return std::min(best, kLimits[cpu_opt].level);
+  return std::min(best, kLimits[cpu_opt]);
 }
 
 std::string_view cpu_level_name(int32_t cpu_opt) {

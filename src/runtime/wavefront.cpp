@@ -10,13 +10,6 @@ namespace {
 // Leaves the rows that wait for a row that has failed.
 struct RowAbandoned {};
 
-#ifndef HS
-#define HS 4
-#define SP 200
-#endif
-constexpr int32_t kHeadStart = HS;
-constexpr int kSpins = SP;
-
 }  // namespace
 
 // The rows of one run, shared by the threads that code them.
@@ -77,10 +70,7 @@ class Wavefront {
 void WavefrontRow::wait_for_above(int32_t column) {
   if (above_ == nullptr || column < clear_columns_) return;
   const int32_t end = above_->end_column_;
-  int32_t finished = above_->finished_;
-  if (finished < std::min(column + 2, end)) {
-    finished = above_->sleep_until(std::min(column + 2 + kHeadStart, end));
-  }
+  const int32_t finished = above_->wait_until_finished(std::min(column + 2, end));
   clear_columns_ = finished == end ? end : finished - 1;
 }
 
@@ -93,15 +83,13 @@ void WavefrontRow::publish(int32_t column) {
   reached_.notify_one();
 }
 
-int32_t WavefrontRow::sleep_until(int32_t finished) {
-  for (int i = 0; i < kSpins; ++i) {
-    if (finished_ >= finished) return finished_;
-    __builtin_ia32_pause();
+int32_t WavefrontRow::wait_until_finished(int32_t columns) {
+  if (finished_ < columns) {
+    std::unique_lock lock(mutex_);
+    awaited_ = columns;
+    reached_.wait(lock, [&] { return finished_ >= columns || *abandoned_; });
+    if (finished_ < columns) throw RowAbandoned();
   }
-  std::unique_lock lock(mutex_);
-  awaited_ = finished;
-  reached_.wait(lock, [&] { return finished_ >= finished || *abandoned_; });
-  if (finished_ < finished) throw RowAbandoned();
   return finished_;
 }
 

@@ -404,15 +404,18 @@ struct Spot : Frame {
 TEST(Convert, AdjustsLuma) {
   const Spot source;
   Frame result(CscFormat::kI420, 16, 16, true);
-  for (const auto& [options, spot, beside] : {std::tuple{CscOptions{.luma_offset = 40}, 250, 150},
-                                              {CscOptions{.luma_offset = -100}, 73, 0},
-                                              {CscOptions{.sharpen = 100}, 255, 62},
-                                              {CscOptions{.sharpen = -100}, 103, 112}}) {
-    ASSERT_EQ(convert(result, source, options), CscResult::kOk);
-    EXPECT_EQ(result.at(0, 7, 5), spot);
-    EXPECT_EQ(result.at(0, 8, 5), beside);
-    EXPECT_EQ(result.at(0, 0, 0),
-              100 + 127 * options.luma_offset / 100 < 0 ? 0 : 100 + 127 * options.luma_offset / 100);
+  struct Case {
+    CscOptions options;
+    int spot, beside, ground;
+  };
+  for (const Case& c : {Case{{.luma_offset = 40}, 250, 150, 150},
+                        {{.luma_offset = -100}, 73, 0, 0},
+                        {{.sharpen = 100}, 255, 62, 100},
+                        {{.sharpen = -100}, 103, 112, 100}}) {
+    ASSERT_EQ(convert(result, source, c.options), CscResult::kOk);
+    EXPECT_EQ(result.at(0, 7, 5), c.spot);
+    EXPECT_EQ(result.at(0, 8, 5), c.beside);
+    EXPECT_EQ(result.at(0, 0, 0), c.ground);
   }
 }
 

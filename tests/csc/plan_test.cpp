@@ -40,9 +40,54 @@ TEST(Plan, FindsARouteBetweenAllLayouts) {
         }
         format = stage.after.format;
       }
-      if (!is_same_memory(F{from}, F{to})) EXPECT_EQ(format, F{to});
-      if (is_direct_pair(F{from}, F{to})) EXPECT_LE(plan.size(), 1u);
+      EXPECT_TRUE(format == F{to} || is_same_memory(F{from}, F{to}));
+      EXPECT_TRUE(plan.size() <= 1 || !is_direct_pair(F{from}, F{to}));
     }
+  }
+}
+
+// A plan as text: what is done, and to which plane.
+std::string describe(const Plan& plan) {
+  constexpr const char* kNames[] = {"convert ", "standard ", "offset ", "sharpen ", "chroma-v",
+                                    "chroma-h", "scale-v",   "scale-h", "range",    "swap"};
+  std::string text;
+  for (const PlannedStage& stage : plan) {
+    text += kNames[static_cast<int>(stage.kind)];
+    if (stage.kind >= StageKind::kChromaV) text += std::to_string(stage.plane) + " ";
+  }
+  return text;
+}
+
+// The order of stages is part of the result, since each rounds.
+TEST(Plan, HasItsStagesInOrder) {
+  struct Case {
+    CscFrameDesc from, to;
+    const char* stages;
+    CscOptions options{};
+  };
+  CscFrameDesc other_standard = frame(F::kI420);
+  other_standard.colour.matrix = 1;
+  for (const Case& c : {
+           Case{frame(F::kI420), frame(F::kI420), ""},
+           {frame(F::kNV12), frame(F::kI420), "convert "},
+           {frame(F::kBGRA, 96, 64, true), frame(F::kI420),
+            "convert chroma-v1 chroma-v2 chroma-h1 chroma-h2 range0 range1 range2 "},
+           {frame(F::kBGRA, 96, 64, true), frame(F::kX010),
+            "convert range0 range1 range2 chroma-v1 chroma-v2 chroma-h1 chroma-h2 "},
+           {frame(F::kI420), frame(F::kBGRA, 96, 64, true),
+            "chroma-v1 chroma-v2 chroma-h1 chroma-h2 range0 range1 range2 convert "},
+           {frame(F::kYUY2), frame(F::kI420, 48, 32),
+            "convert chroma-v1 chroma-v2 scale-v0 scale-v1 scale-v2 scale-h0 scale-h1 scale-h2 "},
+           {frame(F::kYUY2), frame(F::kI420, 96, 128),
+            "convert chroma-v1 chroma-v2 scale-v0 scale-v1 scale-v2 "},
+           {frame(F::kI422), frame(F::kI420), "chroma-v1 chroma-v2 chroma-v0 ", {.chroma_v_mode = 1}},
+           {frame(F::kPXY8), frame(F::kX410), "convert range0 range1 range2 "},
+           {frame(F::kPXY12), frame(F::kI444), "convert range0 range1 range2 "},
+           {frame(F::kI420), other_standard,
+            "chroma-v1 chroma-v2 chroma-h1 chroma-h2 standard chroma-v1 chroma-v2 chroma-h1 chroma-h2 "},
+           {frame(F::kBGRA), frame(F::kR24P), "convert sharpen convert ", {.sharpen = 5}},
+       }) {
+    EXPECT_EQ(describe(plan_of(c.to, c.from, c.options)), c.stages);
   }
 }
 

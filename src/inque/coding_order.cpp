@@ -1,0 +1,191 @@
+#include "inque/coding_order.h"
+
+#include <algorithm>
+#include <array>
+
+#include "inque/frame_timing.h"
+
+namespace h264out {
+namespace {
+
+constexpr int kMostBFrames = 7;
+
+// A held frame in coding order: its position in display order, and its level in the hierarchy. Frames of a
+// level above 0 are references.
+struct Place {
+  uint8_t position, level;
+};
+using Pattern = std::array<Place, kMostBFrames>;
+
+// By number of held frames less 1.
+constexpr Pattern kPyramid[kMostBFrames] = {
+    {{{0, 0}}},
+    {{{0, 1}, {1, 0}}},
+    {{{1, 1}, {0, 0}, {2, 0}}},
+    {{{1, 1}, {0, 0}, {2, 0}, {3, 0}}},
+    {{{1, 1}, {0, 0}, {3, 1}, {2, 0}, {4, 0}}},
+    {{{1, 1}, {0, 0}, {4, 1}, {2, 0}, {3, 0}, {5, 0}}},
+    {{{3, 2}, {1, 1}, {0, 0}, {2, 0}, {5, 1}, {4, 0}, {6, 0}}},
+};
+constexpr Pattern kFewReferences[kMostBFrames] = {
+    kPyramid[0],
+    kPyramid[1],
+    kPyramid[2],
+    kPyramid[3],
+    {{{2, 1}, {0, 0}, {1, 0}, {3, 0}, {4, 0}}},
+    {{{2, 1}, {0, 0}, {1, 0}, {3, 0}, {4, 0}, {5, 0}}},
+    {{{2, 1}, {0, 0}, {1, 0}, {4, 1}, {3, 0}, {5, 0}, {6, 0}}},
+};
+
+// The anchors around a group, and the references inside it.
+size_t reference_count(const InternalSettings& settings) {
+  static constexpr uint8_t kInPyramid[] = {3, 1, 1, 2, 2, 3, 3, 4};
+  static constexpr uint8_t kFew[] = {1, 1, 1, 2, 2, 2, 2, 3};
+  if (settings.BFramesReference == 0) return 1;
+  return 1 + (settings.PyramidCoding != 0 ? kInPyramid : kFew)[settings.BFramesCount];
+}
+
+bool weights_lower_cost(const AnalysisSums& sums) {
+  return sums.inter_cost_wp < sums.inter_cost || sums.mixed_cost_wp < sums.mixed_cost;
+}
+
+// A weighted reference would be cheaper, but is not allowed.
+void do_without_weights(src_frame_c& frame) {
+  frame.DropSoftTypeRequest();
+  frame.sums.best_cost = std::min(frame.sums.intra_cost, frame.sums.inter_cost);
+}
+
+}  // namespace
+
+CodingOrder::CodingOrder(const InternalSettings& settings, uint32_t tick, frame_analysis_i& analysis,
+                         std::pmr::memory_resource* memory)
+    : settings_(settings),
+      analysis_(analysis),
+      output_delay_(initial_output_delay(settings)),
+      coded_tick_(tick),
+      held_(memory),
+      references_(memory),
+      most_references_(reference_count(settings)) {
+  held_.reserve(kMostBFrames + 1);
+  references_.reserve(most_references_);
+}
+
+void CodingOrder::Measure(src_frame_c& frame) {
+  const bool weights = settings_.WeightedPred != 0 || settings_.WeightedBiPred != 0;
+  frame.RaiseTypeRequest(analysis_.Analyse(frame, nearest_reference(frame, false), weights));
+}
+
+void CodingOrder::Put(src_frame_c& frame, std::pmr::vector<src_frame_c*>& ready) {
+  if (frame.type == kPictureB) {
+    held_.push_back(&frame);
+    return;
+  }
+  if (frame.idr) {
+    for (src_frame_c* held : held_) held->display_index = held->input_number - frame.input_number;
+    ForgetReferences();
+  }
+  settle_anchor(frame);
+  frame.reference = true;
+  append(frame, ready);
+  if (settings_.BFramesReference != 0) order_held();
+
+  for (src_frame_c* held : held_) {
+    const bool measure_backwards = settings_.BFramesReference != 0 && settings_.BFramesCount > 2 &&
+                                   ((held->level == 0 && held != held_.front()) ||
+                                    (held->level == 1 && settings_.BFramesCount == kMostBFrames));
+    if (measure_backwards) measure_b_frame(*held, nearest_reference(*held, false));
+    measure_b_frame(*held, nearest_reference(*held, true));
+    append(*held, ready);
+  }
+  held_.clear();
+}
+
+src_frame_c* CodingOrder::TakeLastHeld() {
+  if (held_.empty()) return nullptr;
+  src_frame_c* last = held_.back();
+  held_.pop_back();
+  return last;
+}
+
+void CodingOrder::ForgetReferences() {
+  for (src_frame_c* reference : references_) --reference->pins;
+  references_.clear();
+}
+
+void CodingOrder::order_held() {
+  if (held_.empty()) return;
+  std::array<src_frame_c*, kMostBFrames> displayed;
+  std::ranges::copy(held_, displayed.begin());
+  const Pattern& pattern = (settings_.PyramidCoding != 0 ? kPyramid : kFewReferences)[held_.size() - 1];
+  for (size_t i = 0; i < held_.size(); ++i) {
+    held_[i] = displayed[pattern[i].position];
+    held_[i]->level = pattern[i].level;
+    held_[i]->reference = pattern[i].level > 0;
+  }
+}
+
+void CodingOrder::append(src_frame_c& frame, std::pmr::vector<src_frame_c*>& ready) {
+  const auto early = static_cast<int32_t>(frame.timing.tick - coded_tick_);
+  frame.timing.output_delay = std::max(early + output_delay_, 0);
+  coded_tick_ += frame.field_count;
+  if (frame.reference && !frame.is_given()) add_reference(frame);
+  ready.push_back(&frame);
+}
+
+void CodingOrder::settle_anchor(src_frame_c& frame) const {
+  if (frame.type != kPictureP) return;
+  if (settings_.WeightedPred == 0) {
+    if (frame.type_request == kRequestWeighted) do_without_weights(frame);
+  } else if (frame.type_request == kRequestIntraCheaper && weights_lower_cost(frame.sums)) {
+    frame.type_request = kRequestWeighted;
+  }
+}
+
+// The frame keeps the cheapest of all references.
+void CodingOrder::measure_b_frame(src_frame_c& frame, const src_frame_c* reference) {
+  if (!reference || frame.is_given()) return;
+  const bool weights = settings_.WeightedBiPred != 0;
+  if (!weights && frame.type_request == kRequestWeighted) do_without_weights(frame);
+
+  AnalysisSums& sums = frame.sums;
+  const AnalysisSums before = sums;
+  sums.intra_cost = sums.inter_cost = sums.inter_cost_wp = sums.mixed_cost = sums.mixed_cost_wp = 0;
+  TypeRequest request = analysis_.Analyse(frame, reference, weights);
+  if (request == kRequestIntraCheaper) request = kRequestNone;
+
+  if (frame.type_request == kRequestIntraCheaper) frame.DropSoftTypeRequest();
+  if (sums.best_cost < before.best_cost) {
+    frame.DropSoftTypeRequest();
+    frame.RaiseTypeRequest(request);
+  }
+  sums.best_cost = std::min(sums.best_cost, before.best_cost);
+  sums.inter_cost = std::min(sums.inter_cost, before.inter_cost);
+  sums.inter_cost_wp = std::min(sums.inter_cost_wp, before.inter_cost_wp);
+  sums.mixed_cost = std::min(sums.mixed_cost, before.mixed_cost);
+  sums.mixed_cost_wp = std::min(sums.mixed_cost_wp, before.mixed_cost_wp);
+  if (weights && weights_lower_cost(sums)) {
+    frame.DropSoftTypeRequest();
+    frame.RaiseTypeRequest(kRequestWeighted);
+  }
+}
+
+void CodingOrder::add_reference(src_frame_c& frame) {
+  if (references_.size() == most_references_) {
+    --references_.front()->pins;
+    references_.erase(references_.begin());
+  }
+  references_.push_back(&frame);
+  ++frame.pins;
+}
+
+const src_frame_c* CodingOrder::nearest_reference(const src_frame_c& frame, bool later) const {
+  const src_frame_c* nearest = nullptr;
+  for (const src_frame_c* reference : references_) {
+    if (reference->type == kPictureB && reference->level <= frame.level) continue;
+    if ((reference->input_number > frame.input_number) != later) continue;
+    if (!nearest || (reference->input_number < nearest->input_number) == later) nearest = reference;
+  }
+  return nearest;
+}
+
+}  // namespace h264out

@@ -1,0 +1,127 @@
+#include "inque/input_prepare.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <utility>
+
+#include "pixel/padding.h"
+
+namespace h264out {
+namespace {
+
+// From a value of Tables E-3 to E-5 to the converter's; BT.709 for what it does not know.
+uint32_t converter_code(int32_t value, std::initializer_list<std::pair<int32_t, uint32_t>> codes) {
+  for (const auto& [from, to] : codes)
+    if (from == value) return to;
+  return 0;
+}
+
+CscColour coded_colour(const VuiParams& vui) {
+  CscColour colour;
+  colour.primaries = converter_code(vui.colour_primaries, {{4, 1}, {5, 2}, {6, 3}, {7, 3}, {9, 5}});
+  colour.transfer = converter_code(vui.transfer_characteristics, {{4, 1}, {5, 2}, {7, 3}, {8, 4}, {14, 5}});
+  colour.matrix = converter_code(vui.matrix_coefficients, {{4, 6}, {5, 1}, {6, 1}, {7, 2}, {9, 4}});
+  return colour;
+}
+
+int32_t bit_depth(const SeqParams& seq) {
+  return 8 + std::max(seq.bit_depth_luma_minus8, seq.bit_depth_chroma_minus8);
+}
+
+CscFormat coding_format(const SeqParams& seq) {
+  static constexpr CscFormat kGrey[] = {CscFormat::kGRAY, CscFormat::kY09, CscFormat::kY10};
+  if (seq.chroma_format_idc == 0) return kGrey[bit_depth(seq) - 8];
+  return csc_coding_format(static_cast<uint32_t>(seq.chroma_format_idc),
+                           static_cast<uint32_t>(bit_depth(seq)));
+}
+
+CscResult describe(const EncodeRequest& request, CscFrameDesc& source) {
+  const CscFourccFrame& frame = request.frame;
+  if (!csc_frame_size_fits(frame.fourcc, frame.width, frame.height)) return CscResult::kInvalid;
+  if (!request.single_plane) return csc_frame_from_fourcc(source, frame);
+  const auto layout = csc_plane_layout(frame.fourcc, frame.width, frame.height, frame.line_size[0]);
+  return layout ? csc_frame_from_layout(source, frame.plane[0], *layout) : CscResult::kInvalid;
+}
+
+void set_range(CscFrameDesc& frame, bool full) {
+  frame.flags = full ? frame.flags | CSC_FRAME_FULL_RANGE : frame.flags & ~CSC_FRAME_FULL_RANGE;
+}
+
+// Converted samples have the depth of the deeper component.
+void reduce_depth(uint16_t* plane, const PlaneGeometry& geometry, int32_t bits) {
+  for (int32_t y = 0; bits > 0 && y < geometry.aligned_height; ++y)
+    for (int32_t x = 0; x < geometry.aligned_width; ++x) plane[y * ptrdiff_t{geometry.stride} + x] >>= bits;
+}
+
+// `divide_x` and `divide_y` are luma samples per sample of the plane. Its geometry has whole macroblocks, the
+// picture may end before.
+template <class Pixel>
+void pad(Pixel* plane, const PlaneGeometry& geometry, const PlaneGeometry& luma) {
+  if (!plane) return;
+  const int32_t width = luma.width / (luma.aligned_width / geometry.aligned_width);
+  const int32_t height = luma.height / (luma.aligned_height / geometry.aligned_height);
+  const int32_t margin = geometry.margin;
+  pad_plane(
+      plane, geometry.stride, width, height,
+      {margin, geometry.aligned_width - width + margin, margin, geometry.aligned_height - height + margin});
+}
+
+template <class Pixel>
+void pad(const Planes& planes, const CodingParams& params) {
+  pad(planes.plane<Pixel>(0), params.luma, params.luma);
+  for (int c = 1; c < 3; ++c) pad(planes.plane<Pixel>(c), params.chroma, params.luma);
+}
+
+}  // namespace
+
+InputPreparation::InputPreparation(const CodingParams& params, SharedThreadPool& pool,
+                                   std::pmr::memory_resource* memory)
+    : params_(params), context_(csc_create(memory)) {
+  if (!context_) throw OutOfMemory();
+  static constexpr uint32_t kModes[] = {0, 2, 3, 1, 0};
+  options_.chroma_v_mode = kModes[params.settings.DeinterlaceSource];
+  options_.threads = params.settings.NumThreads;
+  options_.pool = &pool;
+}
+
+CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& frame) {
+  CscFrameDesc from, to = destination(frame);
+  if (const CscResult result = describe(request, from); result != CscResult::kOk) return result;
+  from.colour = to.colour;
+
+  const int32_t range = params_.settings.PixelRangeConversion;
+  const bool full_by_code = csc_find_fourcc(request.frame.fourcc)->full_range_input;
+  set_range(from, range == 1 || range == 4 || (range == 0 && full_by_code));
+  set_range(to, range == 2 || range == 4);
+  if (const CscResult result = csc_convert(*context_, to, from, options_); result != CscResult::kOk)
+    return result;
+
+  const SeqParams& seq = params_.seq;
+  if (bit_depth(seq) == 8) {
+    pad<uint8_t>(frame.planes, params_);
+    return CscResult::kOk;
+  }
+  reduce_depth(frame.planes.plane<uint16_t>(0), params_.luma, bit_depth(seq) - 8 - seq.bit_depth_luma_minus8);
+  for (int c = 1; c < 3 && seq.chroma_format_idc != 0; ++c)
+    reduce_depth(frame.planes.plane<uint16_t>(c), params_.chroma,
+                 bit_depth(seq) - 8 - seq.bit_depth_chroma_minus8);
+  pad<uint16_t>(frame.planes, params_);
+  return CscResult::kOk;
+}
+
+CscFrameDesc InputPreparation::destination(const src_frame_c& frame) const {
+  const int32_t sample_size = bit_depth(params_.seq) > 8 ? 2 : 1;
+  CscFrameDesc to;
+  to.format = coding_format(params_.seq);
+  to.width = static_cast<uint32_t>(params_.luma.width);
+  to.height = static_cast<uint32_t>(params_.luma.height);
+  to.flags = CSC_FRAME_PROGRESSIVE;
+  to.colour = coded_colour(params_.seq.vui);
+  // The converter has Cr before Cb.
+  to.plane = {frame.planes.plane<uint8_t>(0), frame.planes.plane<uint8_t>(2), frame.planes.plane<uint8_t>(1)};
+  to.line_size = {params_.luma.stride * sample_size, params_.chroma.stride * sample_size,
+                  params_.chroma.stride * sample_size};
+  return to;
+}
+
+}  // namespace h264out

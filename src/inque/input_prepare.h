@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory_resource>
+
+#include "csc/csc.h"
+#include "inque/encode_request.h"
+#include "inque/src_frame.h"
+#include "runtime/thread_pool.h"
+#include "settings/coding_params.h"
+
+namespace h264out {
+
+// Brings the host's pictures into the coding format, and fills the margins around them.
+class InputPreparation {
+ public:
+  // `params`, `pool` and `memory` outlive it. Throws OutOfMemory.
+  InputPreparation(const CodingParams& params, SharedThreadPool& pool, std::pmr::memory_resource* memory);
+
+  // kInvalid: an unknown format, or a size or planes that do not fit it.
+  CscResult Prepare(const EncodeRequest& request, src_frame_c& frame);
+
+ private:
+  CscFrameDesc destination(const src_frame_c& frame) const;
+
+  const CodingParams& params_;
+  CscContextPtr context_;
+  CscOptions options_;
+};
+
+}  // namespace h264out

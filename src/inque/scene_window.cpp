@@ -1,0 +1,105 @@
+#include "inque/scene_window.h"
+
+#include <cmath>
+#include <utility>
+
+namespace h264out {
+namespace {
+
+// Costs of a frame when it is predicted from another one, in relation to its intra cost.
+struct Prediction {
+  double plain = 0, weighted = 0;
+  double intra_mbs = 0;  // macroblocks that are cheaper without it, to those that are not
+
+  explicit Prediction(const AnalysisSums& sums)
+      : plain(static_cast<double>(sums.inter_cost) / sums.intra_cost),
+        weighted(static_cast<double>(sums.inter_cost_wp) / sums.intra_cost),
+        intra_mbs(sums.intra_mbs / (sums.inter_mbs + 1.0)) {}
+  Prediction() = default;
+};
+
+// How much more complex a frame is.
+double growth(const src_frame_c& from, const src_frame_c& to) {
+  return static_cast<double>(to.sums.intra_cost) / from.sums.intra_cost;
+}
+
+bool is_cut(const src_frame_c& current, const src_frame_c& next, const Prediction& from_current, bool first) {
+  if (from_current.intra_mbs <= 0.9 || from_current.plain <= 1.3 || from_current.weighted <= 1.3)
+    return false;
+  if (!first && from_current.intra_mbs <= current.intra_mbs_share) return false;
+  const AnalysisSums &a = current.sums, &b = next.sums;
+  const double intra_change = std::abs(b.intra_cost - a.intra_cost) / static_cast<double>(b.intra_cost);
+  const double change = (b.inter_cost - a.inter_cost) / static_cast<double>(b.inter_cost) + intra_change;
+  const bool strong = from_current.intra_mbs > 10 || intra_change > 0.75 || change > 0.725;
+  return strong && (first || change > 0.2) && from_current.plain / from_current.weighted < 5;
+}
+
+}  // namespace
+
+src_frame_c* SceneWindow::Advance(src_frame_c* next) {
+  src_frame_c* const current = std::exchange(newest_, next);
+  if (!current) {
+    if (next) {
+      analysis_.Analyse(*next, nullptr, false);
+      next->intra_mbs_share = Prediction(next->sums).intra_mbs;
+    }
+    return nullptr;
+  }
+  if (next) judge(*current, *next);
+  keep_previous(next ? current : nullptr);
+  current->ForgetAnalysis();
+  return current;
+}
+
+void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
+  const bool weights = params_.settings.WeightedPred != 0 || params_.settings.WeightedBiPred != 0;
+  const bool first = !previous_;
+  Prediction from_previous;
+  bool brightens = false;
+  if (previous_) {
+    analysis_.Analyse(next, previous_, weights);
+    from_previous = Prediction(next.sums);
+    brightens = growth(*previous_, next) > 8;
+    // The counts of macroblocks go on: a cut shows against both frames.
+    const AnalysisSums sums = next.sums;
+    next.ForgetAnalysis();
+    next.sums.intra_mbs = sums.intra_mbs;
+    next.sums.inter_mbs = sums.inter_mbs;
+  }
+  analysis_.Analyse(next, &current, weights);
+  const Prediction from_current(next.sums);
+  next.intra_mbs_share = from_current.intra_mbs;
+
+  const bool jump = growth(current, next) > 8;
+  if (jump || starts_from_black(current, next) || is_cut(current, next, from_current, first)) {
+    next.RaiseTypeRequest(kRequestSceneCut);
+    current.DemoteTypeRequest();
+  }
+
+  // A frame that looks like the one before the last: `current` was only a flash.
+  if (brightens) return;
+  const bool cut = current.type_request == kRequestSceneCut || next.type_request == kRequestSceneCut;
+  const bool resembles =
+      from_previous.plain < 1.3 || from_previous.weighted < 1.3 || from_previous.intra_mbs < 0.9;
+  const bool isolated =
+      current.type_request == kRequestSceneCut && (from_current.plain / from_previous.plain > 0.9 ||
+                                                   from_current.weighted / from_previous.weighted > 0.9);
+  if ((!first && cut && !jump && resembles) || isolated) {
+    current.DemoteTypeRequest();
+    next.DemoteTypeRequest();
+  }
+}
+
+bool SceneWindow::starts_from_black(const src_frame_c& current, const src_frame_c& next) const {
+  const int32_t mbs = params_.mb_map.area;
+  const int32_t dark = 20 << params_.seq.bit_depth_luma_minus8;
+  return current.sums.inter_cost < mbs && next.sums.inter_cost > mbs && current.luma_mean < dark;
+}
+
+void SceneWindow::keep_previous(src_frame_c* frame) {
+  if (previous_) --previous_->pins;
+  previous_ = frame;
+  if (previous_) ++previous_->pins;
+}
+
+}  // namespace h264out

@@ -1,0 +1,215 @@
+#include "inque/source_queue.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "inque/frame_timing.h"
+
+namespace h264out {
+namespace {
+
+int64_t frames_in(int32_t seconds, const InternalSettings& settings) {
+  return int64_t{seconds} * settings.TimeScale / settings.NumUnitsInTick;
+}
+
+// Frames that must have followed before one can be coded.
+int64_t coding_delay(const InternalSettings& settings) {
+  const int32_t group = settings.BFramesCount > 0 ? settings.BFramesCount + 1 : settings.DetachThreads;
+  return std::max<int64_t>(frames_in(settings.EncodingBuffering, settings), settings.EnableSCD + group);
+}
+
+size_t look_ahead(const InternalSettings& settings) {
+  return settings.DetachThreads == 0 ? 0 : static_cast<size_t>(std::max<int64_t>(coding_delay(settings), 1));
+}
+
+// Enough for both sides never to wait for each other: the pictures in flight, the look-ahead, a group of B
+// frames with its anchor, and frames that only serve comparisons.
+size_t slot_count(const InternalSettings& settings, int32_t parallel_pictures) {
+  const int64_t buffered = std::max(coding_delay(settings), frames_in(settings.Buffering, settings));
+  return static_cast<size_t>(parallel_pictures + buffered + settings.BFramesCount + 3);
+}
+
+// Measures nothing: types follow from counting alone.
+class CountingOnly final : public frame_analysis_i {
+ public:
+  TypeRequest Analyse(src_frame_c&, const src_frame_c*, bool) override { return kRequestNone; }
+};
+
+}  // namespace
+
+src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, Bell& bell,
+                         const HostCallbacks&, std::pmr::memory_resource* memory)
+    : params_(session.coding),
+      bell_(bell),
+      memory_(memory),
+      synchronous_(params_->settings.DetachThreads == 0),
+      look_ahead_(look_ahead(params_->settings)),
+      slot_count_(slot_count(params_->settings, session.parallel_pictures)),
+      slots_(memory),
+      preparation_(*params_, pool, memory),
+      analysis_(make_owned<CountingOnly>(memory)),
+      window_(*params_, *analysis_),
+      types_(params_->settings),
+      order_(params_->settings, session.tick_start, *analysis_, memory),
+      decided_(memory),
+      idr_user_data_(memory),
+      next_number_(params_->settings.LeadingBFrames != 0 ? -params_->settings.BFramesCount : 0),
+      next_tick_(session.tick_start),
+      ready_(memory) {
+  slots_.reserve(slot_count_);
+  decided_.reserve(slot_count_);
+  ready_.reserve(slot_count_);
+}
+
+src_queue_c::Result src_queue_c::PutFrame(const EncodeRequest& request) {
+  try {
+    src_frame_c* const frame = take_slot();
+    if (!frame) return kFailed;
+    if (const Result result = fill(*frame, request); result != kOk) return result;
+    accept(*frame, request);
+  } catch (const std::bad_alloc&) {
+    return kFailed;
+  }
+  return kOk;
+}
+
+// Only the producer takes slots, so a free one stays free until the frame is accepted.
+src_frame_c* src_queue_c::take_slot() {
+  const auto is_free = [](const Owned<src_frame_c>& slot) { return !slot->in_use && slot->pins == 0; };
+  std::unique_lock lock(mutex_);
+  auto slot = slots_.end();
+  changed_.wait(lock, [&] {
+    slot = std::ranges::find_if(slots_, is_free);
+    const bool one_is_left = slot != slots_.end() || slots_.size() < slot_count_;
+    return aborted_ || (one_is_left && !(flushed_ && !ready_.empty()));
+  });
+  if (aborted_) return nullptr;
+  if (slot != slots_.end()) return slot->get();
+  lock.unlock();
+  slots_.push_back(make_owned<src_frame_c>(memory_, *params_, memory_));
+  slots_.back()->following.reserve(look_ahead_);
+  return slots_.back().get();
+}
+
+src_queue_c::Result src_queue_c::fill(src_frame_c& frame, const EncodeRequest& request) {
+  frame.Stamp(request);
+  if (frame.is_given()) return kOk;
+  switch (preparation_.Prepare(request, frame)) {
+    case CscResult::kOk:
+      return kOk;
+    case CscResult::kInvalid:
+      return kNotConverted;
+    default:
+      return kFailed;
+  }
+}
+
+void src_queue_c::accept(src_frame_c& frame, const EncodeRequest& request) {
+  const InternalSettings& settings = params_->settings;
+  frame.input_number = next_number_++;
+  frame.pic_struct = pic_struct_of_frame(settings, frame.input_number, request.pic_struct);
+  frame.field_count = field_count_of(frame.pic_struct);
+  frame.timing.tick = next_tick_;
+  next_tick_ += frame.field_count;
+  {
+    const std::lock_guard lock(mutex_);
+    frame.in_use = true;
+    flushed_ = false;
+  }
+
+  if (frame.is_given()) {
+    // There is nothing to compare it with.
+    if (src_frame_c* last = window_.Advance(nullptr)) arrange(*last);
+    arrange(frame);
+  } else if (settings.EnableSCD == 0) {
+    arrange(frame);
+  } else if (src_frame_c* current = window_.Advance(&frame)) {
+    arrange(*current);
+  }
+  publish();
+}
+
+// Gives a frame its type and its place in coding order.
+void src_queue_c::arrange(src_frame_c& frame) {
+  if (!frame.is_given()) order_.Measure(frame);
+  types_.Decide(frame);
+  hand_over_user_data(frame);
+  if (frame.idr && params_->settings.LeadingBFrames == 0) finish_group(false);
+  order_.Put(frame, decided_);
+}
+
+// Without a later anchor, the last of the held B frames has to be the anchor of the others.
+void src_queue_c::finish_group(bool input_ends) {
+  src_frame_c* const last = order_.TakeLastHeld();
+  if (!last) return;
+  types_.MakeAnchor(*last, input_ends);
+  last->flushed = true;
+  hand_over_user_data(*last);
+  order_.Put(*last, decided_);
+}
+
+void src_queue_c::hand_over_user_data(src_frame_c& frame) {
+  UserDataList& given = frame.next_idr_user_data;
+  if (!given.empty()) idr_user_data_ = std::exchange(given, UserDataList(memory_));
+  if (!frame.idr || idr_user_data_.empty()) return;
+  given = std::exchange(idr_user_data_, UserDataList(memory_));
+  frame.idr_user_data = &given;
+}
+
+void src_queue_c::publish() {
+  std::unique_lock lock(mutex_);
+  if (decided_.empty()) return;
+  ready_.insert(ready_.end(), decided_.begin(), decided_.end());
+  decided_.clear();
+  bell_.ring();
+  if (synchronous_) changed_.wait(lock, [this] { return aborted_ || (ready_.empty() && taken_ == 0); });
+}
+
+void src_queue_c::Flush() {
+  if (src_frame_c* last = window_.Advance(nullptr)) arrange(*last);
+  finish_group(true);
+  order_.ForgetReferences();
+  types_.Restart();
+  next_number_ = 0;
+
+  const std::lock_guard lock(mutex_);
+  ready_.insert(ready_.end(), decided_.begin(), decided_.end());
+  decided_.clear();
+  flushed_ = true;
+  bell_.ring();
+}
+
+SourceFrame* src_queue_c::GetFrame() {
+  const std::lock_guard lock(mutex_);
+  if (aborted_ || ready_.empty() || (!flushed_ && ready_.size() <= look_ahead_)) return nullptr;
+  src_frame_c* const frame = ready_.front();
+  ready_.erase(ready_.begin());
+  ++taken_;
+  frame->following.clear();
+  for (size_t i = 0; i < std::min(look_ahead_, ready_.size()); ++i)
+    frame->following.push_back(ready_[i]->info());
+  frame->more_follow = frame->following.size() == look_ahead_;
+  if (ready_.empty()) changed_.notify_one();
+  return frame;
+}
+
+bool src_queue_c::Ended() const {
+  const std::lock_guard lock(mutex_);
+  return flushed_ && ready_.empty();
+}
+
+void src_queue_c::ReleaseFrame(SourceFrame* frame) {
+  const std::lock_guard lock(mutex_);
+  static_cast<src_frame_c*>(frame)->in_use = false;
+  --taken_;
+  changed_.notify_one();
+}
+
+void src_queue_c::Abort() {
+  const std::lock_guard lock(mutex_);
+  aborted_ = true;
+  changed_.notify_one();
+  bell_.ring();
+}
+
+}  // namespace h264out

@@ -1,0 +1,70 @@
+#include "inque/src_frame.h"
+
+namespace h264out {
+namespace {
+
+// By TypeRequest: a higher one replaces a lower one.
+constexpr int32_t kPriority[] = {0, 3, 2, 1, 4, 5, 6, 7};
+
+}  // namespace
+
+src_frame_c::src_frame_c(const CodingParams& params, std::pmr::memory_resource* memory)
+    : SourceFrame(memory), own_user_data(memory), next_idr_user_data(memory), samples_(memory) {
+  const bool deep = params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0;
+  const size_t sample_size = deep ? 2 : 1;
+  const auto samples = [](const PlaneGeometry& plane) {
+    return static_cast<size_t>(plane.aligned_height + 2 * plane.margin) * static_cast<size_t>(plane.stride);
+  };
+  const auto origin = [&](size_t begin, const PlaneGeometry& plane) {
+    return samples_.data() + (begin + static_cast<size_t>(plane.margin) * (plane.stride + 1)) * sample_size;
+  };
+  const size_t luma = samples(params.luma), chroma = samples(params.chroma);
+  samples_.resize((luma + 2 * chroma) * sample_size);
+  planes.y = origin(0, params.luma);
+  if (chroma == 0) return;
+  planes.cb = origin(luma, params.chroma);
+  planes.cr = origin(luma + chroma, params.chroma);
+}
+
+void src_frame_c::Stamp(const EncodeRequest& request) {
+  type = kPictureB;
+  idr = reference = flushed = false;
+  type_request = request.type_request;
+  chapter_distance = request.chapter_distance;
+  level = 0;
+  request_value = request.frame_offset;
+  preview = request.source_preview;
+  recon_preview = request.recon_preview;
+  const auto* host_data = static_cast<const uint8_t*>(request.private_data);
+  private_data.assign(host_data, host_data + (host_data ? request.private_size : 0));
+  const uint8_t* unit = request.given_access_unit;
+  given_access_unit.assign(unit, unit + (unit ? request.given_size : 0));
+  ForgetAnalysis();
+  luma_mean = luma_deviation = 0;
+  own_user_data.clear();
+  next_idr_user_data.clear();
+  user_data = &own_user_data;
+  idr_user_data = nullptr;
+}
+
+void src_frame_c::ForgetAnalysis() {
+  sums = {};
+}
+
+void src_frame_c::RaiseTypeRequest(int32_t request) {
+  if (kPriority[request] > kPriority[type_request]) type_request = request;
+}
+
+void src_frame_c::DropSoftTypeRequest() {
+  if (type_request == kRequestWeighted || type_request == kRequestIntraCheaper) type_request = kRequestNone;
+}
+
+void src_frame_c::DemoteTypeRequest() {
+  if (type_request == kRequestSceneCut) type_request = kRequestIntraCheaper;
+}
+
+SrcPictureInfo src_frame_c::info() const {
+  return {type, idr, reference, input_number, field_count, type_request, sums};
+}
+
+}  // namespace h264out

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <memory_resource>
+
+#include "inque/encode_request.h"
+#include "records/source_frame.h"
+#include "runtime/memory.h"
+
+namespace h264out {
+
+// A slot of the input queue: a frame, its planes, and what only the queue knows of it.
+class src_frame_c final : public SourceFrame {
+ public:
+  src_frame_c(const CodingParams& params, std::pmr::memory_resource* memory);
+
+  // Forgets the slot's previous frame and takes over what the host says about the next one.
+  void Stamp(const EncodeRequest& request);
+
+  // A wish for the frame's type gives way to a more important one.
+  void RaiseTypeRequest(int32_t request);
+  void DropSoftTypeRequest();  // what measurements suggest, apart from a scene cut
+  void DemoteTypeRequest();    // no scene cut after all
+
+  void ForgetAnalysis();
+
+  bool is_given() const { return !given_access_unit.empty(); }
+  SrcPictureInfo info() const;
+
+  int32_t chapter_distance = -1;  // frames until the next chapter point; -1: none
+
+  int32_t level = 0;           // of a B frame in the hierarchy of references
+  double intra_mbs_share = 0;  // of the last analysis against the frame before
+
+  UserDataList own_user_data;
+  UserDataList next_idr_user_data;  // given with this frame; once it is an IDR frame, what is sent with it
+
+  // Reasons for the producer to keep the slot: the frame is still going to be compared with later ones.
+  int32_t pins = 0;
+  // From the moment the queue has accepted the frame until the consumer gives it back. Guarded by the queue.
+  bool in_use = false;
+
+ private:
+  AlignedVector<uint8_t> samples_;
+};
+
+}  // namespace h264out

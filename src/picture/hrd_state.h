@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+
+#include "records/picture.h"
+#include "settings/coding_params.h"
+
+namespace h264out {
+
+// When a picture leaves the coded picture buffer. Ticks are field periods.
+struct RemovalTime {
+  uint32_t ticks = 0;  // since the last buffering period began, also if the picture begins a new one
+  uint32_t duration = 0;
+  bool begins_period = false;
+
+  static RemovalTime of(const EncPicture& picture) {
+    return {picture.ticks_since_bp, picture.duration_ticks, picture.is(kPicBufferingPeriod)};
+  }
+};
+
+// The coded picture buffer of a decoder (Annex C), as the stream fills and empties it. Times are in seconds,
+// sizes in bits. It is a plain value: controllers copy it to look ahead.
+class HRD_State {
+ public:
+  explicit HRD_State(const CodingParams& params);
+
+  // Advances by one picture of `bits`. At least `margin` bits should stay in the buffer.
+  void UpdatePicture(const RemovalTime& removal, int64_t bits, int64_t margin);
+  // With a constant rate: more filler, down to the fullness that is wanted at the end.
+  void AddFillerBits();
+
+  // Of a buffering period that begins `ticks` after the last one; 90 kHz units.
+  uint32_t GetInitialCpbRemovalDelay(uint32_t ticks) const;
+  uint32_t GetInitialCpbRemovalDelayOffset(uint32_t ticks) const;
+
+  // Around the last picture, in the units of the settings (CpbFullnessUnits).
+  void GetFullness(uint32_t& before, uint32_t& after) const;
+
+  // Corrects a quantiser scale by the buffer's fullness and the picture's limits. `predicted_bits`: its size
+  // with this scale; `distance`: pictures since the last I picture.
+  double AdjustQscale(double qscale, double predicted_bits, PictureType type, int32_t pass,
+                      int32_t distance) const;
+
+  // Another rate, with the clock and fullness as they are.
+  void TakeOverFrom(const HRD_State& other);
+
+  bool IsEnabled() const { return enabled_; }
+  bool GetCbrFlag() const { return cbr_; }
+  int64_t GetBitRate() const { return bit_rate_; }
+  int64_t GetCpbSize() const { return cpb_size_; }
+  int32_t GetFullnessBits() const { return static_cast<int32_t>(fullness_); }
+  double GetFullnessRatio() const { return static_cast<double>(fullness_) / static_cast<double>(cpb_size_); }
+  int64_t GetTargetFullness() const { return target_fullness_; }
+  int64_t GetFillerBits() const { return filler_bits_; }    // due behind the last picture
+  int64_t GetDeficitBits() const { return deficit_bits_; }  // that the last picture had too many
+  double GetTickRate() const { return tick_rate_; }
+  // What the decoder had of the last picture and those behind it, as time at the buffer's rate.
+  double GetTimeBeforeRemoval() const { return t_.rn - t_.ai; }
+  double GetTimeBetweenRemovals() const { return t_.rn - t_.rn_prev; }
+
+ private:
+  double rate() const { return static_cast<double>(bit_rate_); }
+  int64_t in_bits(int32_t fullness) const;  // from the units of the settings
+  void add_filler(int64_t bits);
+
+  bool enabled_, cbr_;
+  int32_t fullness_units_;
+  double tick_rate_;
+  int64_t cpb_size_ = 0, bit_rate_ = 0;
+  int64_t target_fullness_ = 0;
+  uint32_t max_initial_delay_ = 0;    // 90 kHz units
+  int32_t max_picture_bits_[4] = {};  // by PictureType; 0: no limit
+
+  // In the terms of Annex C, with t_ for times.
+  struct Timeline {
+    bool begun = false;
+    double ai = 0, af = 0;       // arrival of the last picture: first and last bit
+    double rn = 0, rn_prev = 0;  // nominal removal of the last picture and the one before
+    double rn_bp = 0;            // of the last picture with a buffering period
+    double bp_delay = 0, bp_offset = 0;
+    double before = 0, after = 0;  // content around the last removal, as time
+  } t_;
+  int64_t fullness_ = 0, filler_bits_ = 0, deficit_bits_ = 0;
+};
+
+}  // namespace h264out

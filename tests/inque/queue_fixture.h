@@ -1,0 +1,62 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "csc/formats.h"
+#include "inque/source_queue.h"
+#include "settings/clamp.h"
+
+namespace h264out {
+
+inline std::shared_ptr<const CodingParams> coding_params(InternalSettings settings, int32_t width = 64,
+                                                         int32_t height = 48) {
+  const FrameInfo frame{width, height, {'I', '4', '2', '0'}};
+  EXPECT_TRUE(settings_validate(settings, frame));
+  return derive_coding_params(settings, frame, {}, nullptr, std::pmr::get_default_resource());
+}
+
+// Small look-ahead: frames leave as soon as their order is known.
+inline InternalSettings quick_settings() {
+  InternalSettings settings;
+  settings.VBVPreview = settings.Buffering = settings.EncodingBuffering = 0;
+  settings.UseNalHRD = settings.EnableSCD = 0;
+  settings.NumRefFrames = 4;
+  return settings;
+}
+
+// A picture of one colour in one buffer.
+struct TestPicture {
+  explicit TestPicture(int32_t width = 64, int32_t height = 48, uint8_t value = 128)
+      : samples(static_cast<size_t>(width * height * 3 / 2), value) {
+    request.frame.width = static_cast<uint32_t>(width);
+    request.frame.height = static_cast<uint32_t>(height);
+    request.frame.fourcc = csc_fourcc("I420");
+    request.frame.plane[0] = samples.data();
+    request.single_plane = true;
+  }
+
+  std::vector<uint8_t> samples;
+  EncodeRequest request;
+};
+
+// A queue with what it needs.
+struct QueueUnderTest {
+  explicit QueueUnderTest(std::shared_ptr<const CodingParams> params, int32_t parallel_pictures = 1,
+                          int workers = 0)
+      : pool(workers, std::pmr::get_default_resource()) {
+    queue.emplace(SessionParams{std::move(params), parallel_pictures, 0}, pool, bell, host,
+                  std::pmr::get_default_resource());
+  }
+
+  SharedThreadPool pool;
+  Bell bell;
+  HostCallbacks host{nullptr, HostCallbacks::MissingPrinters::kAreSilent};
+  std::optional<src_queue_c> queue;
+};
+
+}  // namespace h264out
