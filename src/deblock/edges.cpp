@@ -28,9 +28,8 @@ class EdgeLoop {
     depth_shift_ = depth - 8;
     stride_ = geometry.stride;
     step_ = stride_ << field;
-    // A field picture's planes begin with its own first line, and so do the positions.
-    const int y = mb_.y * height_ / 16 +
-                  (params.seq.mb_adaptive_frame_field_flag && field ? mb_.y % 2 * (16 - height_) / 16 : 0);
+    // Positions are in lines of the frame; the bottom field of a pair begins one further down in every plane.
+    const int y = (mb_.y & ~1) * height_ / 16 + (mb_.y & 1);
     first_ = job.picture->recon->planes.template plane<Pel>(component) + y * stride_ + mb_.x * width_ / 16;
     const SliceInfo& slice = job.slices[job.mbs[static_cast<size_t>(address)].flags >> kMbSliceShift];
     offset_a_ = slice.alpha_offset;

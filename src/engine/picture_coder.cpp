@@ -19,7 +19,7 @@ PictureCoder::PictureCoder(const Setup& setup)
       qp_map_(*params_),
       composer_(setup.memory),
       committed_(RateControl::create(params_, setup.stats, setup.memory)),
-      planning_(RateControl::create(params_, nullptr, setup.memory)),
+      planning_(committed_->clone(setup.memory)),
       jobs_(setup.memory),
       in_flight_(setup.memory) {
   for (int i = 0; i < setup.parallel_pictures; ++i)
@@ -68,12 +68,10 @@ void PictureCoder::change_settings() {
   tools_ = make_slice_tools(*params_, setup_.memory);
   queue_.set_params(params_);
   dpb_.set_params(params_);
-  for (auto* controller : {&committed_, &planning_}) {
-    auto next =
-        RateControl::create(params_, controller == &committed_ ? setup_.stats : nullptr, setup_.memory);
-    next->TakeOverFrom(**controller);
-    *controller = std::move(next);
-  }
+  auto next = RateControl::create(params_, setup_.stats, setup_.memory);
+  next->TakeOverFrom(*committed_);
+  committed_ = std::move(next);
+  planning_ = committed_->clone(setup_.memory);
 }
 
 // The band of intra macroblock rows that travels over the picture. Only reference pictures move it on.
@@ -154,10 +152,7 @@ void PictureCoder::replay(const EncPictureJob& j) {
   planning_->StartPicture(*j.picture, true);
   planning_->ResetPictureStats(j.qp);
   for (const auto& slice : j.slices) planning_->AddSliceStats(slice->report().analysis);
-  PictureSize size = estimated_size(j);
-  SizeChecks checks = j.planning_checks;
-  planning_->CheckPictureSize(*j.picture, size, checks);
-  planning_->EndPicture(*j.picture, size, false);
+  planning_->EndPicture(*j.picture, estimated_size(j), false);
 }
 
 void PictureCoder::start_analysis(int slot) {

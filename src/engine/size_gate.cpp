@@ -6,8 +6,8 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& pi
                                          const PictureSize& size, SizeChecks& checks) {
   using enum LoopServices::Verdict;
   const int32_t coded_qp = qp;
-  checks.excess = controller.CheckPictureSize(picture, size, checks);
-  if (checks.excess != 0 || checks.filler_bytes != 0) controller.ReencodeStep(picture, qp, size, checks);
+  checks.excess = controller.CheckPictureSize(picture, size);
+  if (checks.excess != 0) controller.ReencodeStep(picture, qp, size, checks);
 
   const int32_t new_qp = qp;
   qp = coded_qp;

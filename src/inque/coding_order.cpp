@@ -45,10 +45,6 @@ size_t reference_count(const InternalSettings& settings) {
   return 1 + (settings.PyramidCoding != 0 ? kInPyramid : kFew)[settings.BFramesCount];
 }
 
-bool weights_lower_cost(const AnalysisSums& sums) {
-  return sums.inter_cost_wp < sums.inter_cost || sums.mixed_cost_wp < sums.mixed_cost;
-}
-
 // A weighted reference would be cheaper, but is not allowed.
 void do_without_weights(src_frame_c& frame) {
   frame.DropSoftTypeRequest();
@@ -149,7 +145,6 @@ void CodingOrder::measure_b_frame(src_frame_c& frame, const src_frame_c* referen
 
   AnalysisSums& sums = frame.sums;
   const AnalysisSums before = sums;
-  sums.intra_cost = sums.inter_cost = sums.inter_cost_wp = sums.mixed_cost = sums.mixed_cost_wp = 0;
   TypeRequest request = analysis_.Analyse(frame, reference, weights);
   if (request == kRequestIntraCheaper) request = kRequestNone;
 

@@ -1,6 +1,12 @@
 #pragma once
 
+#include <memory_resource>
+
 #include "inque/src_frame.h"
+#include "runtime/cpu_level.h"
+#include "runtime/memory.h"
+#include "runtime/thread_pool.h"
+#include "settings/coding_params.h"
 
 namespace h264out {
 
@@ -9,9 +15,18 @@ class frame_analysis_i {
  public:
   virtual ~frame_analysis_i() = default;
 
-  // Adds to the sums of `frame` what it costs as an intra picture and as one predicted from `reference`,
-  // which may be null. `try_weights`: also from a weighted reference. Returns what the costs suggest.
+  // Puts into the sums of `frame` what it costs as an intra picture, and as one predicted from `reference`,
+  // which may be null. The numbers of macroblocks are added to those of earlier analyses. `try_weights`: also
+  // from a weighted reference. Returns what the costs suggest: weights, intra coding, or nothing.
   virtual TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights) = 0;
 };
+
+inline bool weights_lower_cost(const AnalysisSums& sums) {
+  return sums.inter_cost_wp < sums.inter_cost || sums.mixed_cost_wp < sums.mixed_cost;
+}
+
+// For the sample size of `params`, which outlive it like the others.
+Owned<frame_analysis_i> make_frame_analysis(const CodingParams& params, SharedThreadPool& pool,
+                                            CpuLevel level, std::pmr::memory_resource* memory);
 
 }  // namespace h264out

@@ -47,7 +47,8 @@ src_frame_c* SceneWindow::Advance(src_frame_c* next) {
   }
   if (next) judge(*current, *next);
   keep_previous(next ? current : nullptr);
-  current->ForgetAnalysis();
+  current->sums = {};
+  current->ForgetMbCosts();
   return current;
 }
 
@@ -60,11 +61,7 @@ void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
     analysis_.Analyse(next, previous_, weights);
     from_previous = Prediction(next.sums);
     brightens = growth(*previous_, next) > 8;
-    // The counts of macroblocks go on: a cut shows against both frames.
-    const AnalysisSums sums = next.sums;
-    next.ForgetAnalysis();
-    next.sums.intra_mbs = sums.intra_mbs;
-    next.sums.inter_mbs = sums.inter_mbs;
+    next.ForgetMbCosts();  // but not the numbers of macroblocks: a cut shows against both frames
   }
   analysis_.Analyse(next, &current, weights);
   const Prediction from_current(next.sums);
@@ -93,7 +90,8 @@ void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
 bool SceneWindow::starts_from_black(const src_frame_c& current, const src_frame_c& next) const {
   const int32_t mbs = params_.mb_map.area;
   const int32_t dark = 20 << params_.seq.bit_depth_luma_minus8;
-  return current.sums.inter_cost < mbs && next.sums.inter_cost > mbs && current.luma_mean < dark;
+  return current.sums.inter_cost < mbs && next.sums.inter_cost > mbs &&
+         static_cast<int32_t>(current.luma.mean) < dark;
 }
 
 void SceneWindow::keep_previous(src_frame_c* frame) {

@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "inque/frame_timing.h"
+#include "inque/user_data.h"
+#include "runtime/cpu.h"
 
 namespace h264out {
 namespace {
@@ -29,25 +31,25 @@ size_t slot_count(const InternalSettings& settings, int32_t parallel_pictures) {
   return static_cast<size_t>(parallel_pictures + buffered + settings.BFramesCount + 3);
 }
 
-// Measures nothing: types follow from counting alone.
-class CountingOnly final : public frame_analysis_i {
- public:
-  TypeRequest Analyse(src_frame_c&, const src_frame_c*, bool) override { return kRequestNone; }
-};
+CpuLevel level(const CodingParams& params) {
+  return cpu_level(params.settings.CpuOpt);
+}
 
 }  // namespace
 
 src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, Bell& bell,
-                         const HostCallbacks&, std::pmr::memory_resource* memory)
+                         const HostCallbacks& host, std::pmr::memory_resource* memory)
     : params_(session.coding),
       bell_(bell),
+      host_(host),
       memory_(memory),
       synchronous_(params_->settings.DetachThreads == 0),
       look_ahead_(look_ahead(params_->settings)),
       slot_count_(slot_count(params_->settings, session.parallel_pictures)),
       slots_(memory),
       preparation_(*params_, pool, memory),
-      analysis_(make_owned<CountingOnly>(memory)),
+      masking_(*params_, pool, level(*params_), memory),
+      analysis_(make_frame_analysis(*params_, pool, level(*params_), memory)),
       window_(*params_, *analysis_),
       types_(params_->settings),
       order_(params_->settings, session.tick_start, *analysis_, memory),
@@ -93,9 +95,14 @@ src_frame_c* src_queue_c::take_slot() {
 
 src_queue_c::Result src_queue_c::fill(src_frame_c& frame, const EncodeRequest& request) {
   frame.Stamp(request);
+  copy_user_data(request.idr_user_data, frame.own_idr_user_data, host_);
+  copy_user_data(request.user_data, frame.own_user_data, host_);
+  if (parse_ancillary(frame.own_user_data, frame.own_ancillary, host_))
+    frame.ancillary = &frame.own_ancillary;
   if (frame.is_given()) return kOk;
   switch (preparation_.Prepare(request, frame)) {
     case CscResult::kOk:
+      masking_.Measure(frame);
       return kOk;
     case CscResult::kInvalid:
       return kNotConverted;
@@ -149,7 +156,7 @@ void src_queue_c::finish_group(bool input_ends) {
 }
 
 void src_queue_c::hand_over_user_data(src_frame_c& frame) {
-  UserDataList& given = frame.next_idr_user_data;
+  UserDataList& given = frame.own_idr_user_data;
   if (!given.empty()) idr_user_data_ = std::exchange(given, UserDataList(memory_));
   if (!frame.idr || idr_user_data_.empty()) return;
   given = std::exchange(idr_user_data_, UserDataList(memory_));

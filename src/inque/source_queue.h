@@ -11,6 +11,7 @@
 #include "inque/encode_request.h"
 #include "inque/frame_analysis.h"
 #include "inque/input_prepare.h"
+#include "inque/masking.h"
 #include "inque/scene_window.h"
 #include "inque/src_frame.h"
 #include "inque/type_decision.h"
@@ -77,6 +78,7 @@ class src_queue_c {
 
   const std::shared_ptr<const CodingParams> params_;
   Bell& bell_;
+  const HostCallbacks& host_;
   std::pmr::memory_resource* const memory_;
   const bool synchronous_;   // the host waits until its frames are coded
   const size_t look_ahead_;  // ready frames that are held back
@@ -85,6 +87,7 @@ class src_queue_c {
   // The producer's.
   std::pmr::vector<Owned<src_frame_c>> slots_;  // made when they are first needed
   InputPreparation preparation_;
+  const CMasking masking_;
   Owned<frame_analysis_i> analysis_;
   SceneWindow window_;
   TypeDecision types_;

@@ -9,7 +9,14 @@ constexpr int32_t kPriority[] = {0, 3, 2, 1, 4, 5, 6, 7};
 }  // namespace
 
 src_frame_c::src_frame_c(const CodingParams& params, std::pmr::memory_resource* memory)
-    : SourceFrame(memory), own_user_data(memory), next_idr_user_data(memory), samples_(memory) {
+    : SourceFrame(memory),
+      mb_costs(memory),
+      mb_activity(memory),
+      mb_masking(memory),
+      own_user_data(memory),
+      own_idr_user_data(memory),
+      own_ancillary(memory),
+      samples_(memory) {
   const bool deep = params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0;
   const size_t sample_size = deep ? 2 : 1;
   const auto samples = [](const PlaneGeometry& plane) {
@@ -18,6 +25,15 @@ src_frame_c::src_frame_c(const CodingParams& params, std::pmr::memory_resource* 
   const auto origin = [&](size_t begin, const PlaneGeometry& plane) {
     return samples_.data() + (begin + static_cast<size_t>(plane.margin) * (plane.stride + 1)) * sample_size;
   };
+  const auto mbs = static_cast<size_t>(params.mb_map.area);
+  if (params.settings.RCMode == kIntraSize)
+    mb_activity.resize(mbs, 1);
+  else
+    mb_costs.resize(mbs / 2);
+
+  mb_masking.resize(mbs);
+  masking = mb_masking.data();
+  activity_ratios = mb_activity.empty() ? nullptr : mb_activity.data();
   const size_t luma = samples(params.luma), chroma = samples(params.chroma);
   samples_.resize((luma + 2 * chroma) * sample_size);
   planes.y = origin(0, params.luma);
@@ -39,16 +55,19 @@ void src_frame_c::Stamp(const EncodeRequest& request) {
   private_data.assign(host_data, host_data + (host_data ? request.private_size : 0));
   const uint8_t* unit = request.given_access_unit;
   given_access_unit.assign(unit, unit + (unit ? request.given_size : 0));
-  ForgetAnalysis();
-  luma_mean = luma_deviation = 0;
+  sums = {};
+  ForgetMbCosts();
+  luma = {};
+  intra_is_measured = false;
   own_user_data.clear();
-  next_idr_user_data.clear();
+  own_idr_user_data.clear();
   user_data = &own_user_data;
   idr_user_data = nullptr;
+  ancillary = nullptr;
 }
 
-void src_frame_c::ForgetAnalysis() {
-  sums = {};
+void src_frame_c::ForgetMbCosts() {
+  for (MbCosts& mb : mb_costs) mb.plain = mb.weighted = UINT16_MAX;
 }
 
 void src_frame_c::RaiseTypeRequest(int32_t request) {

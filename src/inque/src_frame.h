@@ -4,10 +4,18 @@
 #include <memory_resource>
 
 #include "inque/encode_request.h"
+#include "records/picture.h"
 #include "records/source_frame.h"
 #include "runtime/memory.h"
 
 namespace h264out {
+
+// What the look-ahead knows of a macroblock.
+struct MbCosts {
+  uint16_t plain = UINT16_MAX;     // predicted
+  uint16_t weighted = UINT16_MAX;  // predicted with weights
+  uint16_t intra = 0;
+};
 
 // A slot of the input queue: a frame, its planes, and what only the queue knows of it.
 class src_frame_c final : public SourceFrame {
@@ -22,18 +30,26 @@ class src_frame_c final : public SourceFrame {
   void DropSoftTypeRequest();  // what measurements suggest, apart from a scene cut
   void DemoteTypeRequest();    // no scene cut after all
 
-  void ForgetAnalysis();
+  void ForgetMbCosts();  // of predictions
 
   bool is_given() const { return !given_access_unit.empty(); }
   SrcPictureInfo info() const;
 
   int32_t chapter_distance = -1;  // frames until the next chapter point; -1: none
 
-  int32_t level = 0;           // of a B frame in the hierarchy of references
+  int32_t level = 0;  // of a B frame in the hierarchy of references
+  PlaneStats luma;    // 0 until measured
+  bool intra_is_measured = false;
+  std::pmr::vector<MbCosts> mb_costs;    // of every second line of the frame
+  std::pmr::vector<double> mb_activity;  // or this, with intra-only rate control
+  std::pmr::vector<uint16_t> mb_masking;
   double intra_mbs_share = 0;  // of the last analysis against the frame before
 
+  // What the frame's pointers lead to. The second list has come with this frame, and is swapped for the one
+  // to be sent once it is an IDR frame.
   UserDataList own_user_data;
-  UserDataList next_idr_user_data;  // given with this frame; once it is an IDR frame, what is sent with it
+  UserDataList own_idr_user_data;
+  SrcAncillaryData own_ancillary;
 
   // Reasons for the producer to keep the slot: the frame is still going to be compared with later ones.
   int32_t pins = 0;

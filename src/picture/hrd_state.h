@@ -53,6 +53,7 @@ class HRD_State {
   int64_t GetTargetFullness() const { return target_fullness_; }
   int64_t GetFillerBits() const { return filler_bits_; }    // due behind the last picture
   int64_t GetDeficitBits() const { return deficit_bits_; }  // that the last picture had too many
+  double GetFullTime() const { return static_cast<double>(cpb_size_) / rate(); }
   double GetTickRate() const { return tick_rate_; }
   // What the decoder had of the last picture and those behind it, as time at the buffer's rate.
   double GetTimeBeforeRemoval() const { return t_.rn - t_.ai; }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "picture/rc_abr.h"
 #include "picture/rc_const.h"
 #include "settings/video_types.h"
 
@@ -11,30 +12,34 @@ namespace {
 
 constexpr int32_t kMaxQp = 51;
 
-// Samples of a picture as they are, in bits (RawMbBits of A.3.1).
-int64_t raw_picture_bits(const CodingParams& params, bool as_420) {
+// Samples of a macroblock as they are, in bits (RawMbBits of A.3.1).
+int32_t raw_mb_bits(const CodingParams& params, PictureType type) {
   static constexpr int kChromaSamples[4] = {0, 128, 256, 512};
   const InternalSettings& settings = params.settings;
-  const int64_t mb = as_420 ? 3072
-                            : 256 * settings.BitDepthLuma +
-                                  kChromaSamples[params.seq.chroma_format_idc] * settings.BitDepthChroma;
-  return mb * params.mb_map.area;
+  if (type != kPictureI && video_type_has(settings.VideoType, kTypeRawBitsLimit)) return 3072;
+  return 256 * settings.BitDepthLuma + kChromaSamples[params.seq.chroma_format_idc] * settings.BitDepthChroma;
 }
 
 }  // namespace
 
 Owned<RateControl> RateControl::create(std::shared_ptr<const CodingParams> params, StatsStore*,
                                        std::pmr::memory_resource* memory) {
-  return make_owned<ConstQ_RC>(memory, std::move(params));
+  switch (params->settings.RCMode) {
+    case kVariableRate:
+    case kConstantRate:
+      return make_owned<ABR_RC>(memory, std::move(params));
+    default:
+      return make_owned<ConstQ_RC>(memory, std::move(params));
+  }
 }
 
 RateControl::RateControl(std::shared_ptr<const CodingParams> params)
     : params_(std::move(params)), hrd_(*params_) {}
 
-int32_t RateControl::StartPicture(const EncPicture&, bool) {
+int32_t RateControl::StartPicture(const EncPicture& picture, bool replay) {
   started_ = true;
   giveup_flag = false;
-  return -1;
+  return DecideQp(picture, replay);
 }
 
 void RateControl::ResetPictureStats(int32_t) {
@@ -50,27 +55,55 @@ void RateControl::AddSliceStats(const RcSliceStats& slice) {
   sums_.qp_sum += slice.qp_sum;
 }
 
-int32_t RateControl::CheckPictureSize(const EncPicture& picture, const PictureSize& size,
-                                      SizeChecks& checks) {
-  checks.filler_bytes = 0;
-  const InternalSettings& settings = params_->settings;
-  const bool as_420 = picture.type != kPictureI && video_type_has(settings.VideoType, kTypeRawBitsLimit);
-  const int32_t denominator = params_->seq.vui.max_bytes_per_pic_denom;
-  const int64_t limit = denominator > 0 ? raw_picture_bits(*params_, as_420) / denominator : 0;
-  const auto type = static_cast<size_t>(picture.type);
-  int64_t excess = limit > 0 ? std::max<int64_t>(size.slice_bits - limit, 0) : 0;
-  if (settings.MaxSliceSize > 0)
-    excess = std::max(excess, static_cast<int64_t>(picture.largest_slice_bits) - settings.MaxSliceSize);
-  if (settings.MaxFrameSize[type] > 0)
-    excess = std::max(excess, size.total_bits - settings.MaxFrameSize[type]);
-  if (excess <= 0 && size.total_bits < settings.MinFrameSize[type])
-    excess = size.total_bits - settings.MinFrameSize[type];
-  return static_cast<int32_t>(std::clamp<int64_t>(excess, INT32_MIN, INT32_MAX));
+int32_t RateControl::average_qp(const EncPicture& picture) const {
+  const int32_t mbs = params_->mb_map.area >> picture.is_field();
+  return (mbs / 2 + static_cast<int32_t>(sums_.qp_sum)) / mbs;
+}
+
+int32_t RateControl::CheckPictureSize(const EncPicture& picture, const PictureSize& size) const {
+  int64_t excess = std::max(format_excess(picture, size), buffer_excess(picture, size));
+  const int32_t smallest = settings().MinFrameSize[static_cast<size_t>(picture.type)];
+  if (excess == 0 && size.total_bits < smallest) excess = size.total_bits - smallest;
+  return static_cast<int32_t>(std::min<int64_t>(excess, INT32_MAX));
+}
+
+int64_t RateControl::format_excess(const EncPicture& picture, const PictureSize& size) const {
+  int64_t excess = 0;
+  if (const int32_t denominator = params_->seq.vui.max_bytes_per_pic_denom; denominator > 0) {
+    const int64_t mbs = params_->mb_map.area >> picture.is_field();
+    excess = size.slice_bits - raw_mb_bits(*params_, picture.type) * mbs / denominator;
+  }
+  if (settings().MaxSliceSize > 0)
+    excess = std::max(excess, static_cast<int64_t>(picture.largest_slice_bits) - settings().MaxSliceSize);
+  if (const int32_t largest = settings().MaxFrameSize[static_cast<size_t>(picture.type)]; largest > 0)
+    excess = std::max(excess, size.total_bits - largest);
+  return std::max<int64_t>(excess, 0);
+}
+
+int64_t RateControl::buffer_excess(const EncPicture& picture, const PictureSize& size) const {
+  if (!hrd_.IsEnabled()) return 0;
+  // Towards the end of the stream ever more of the fullness that is wanted there.
+  constexpr int32_t kApproach = 100;
+  const bool ending = !size.more_follow && size.frames_known < kApproach;
+  const int64_t margin = ending ? hrd_.GetTargetFullness() / (size.frames_known + 1) : 0;
+  HRD_State after = hrd_;
+  after.UpdatePicture(RemovalTime::of(picture), size.total_bits, margin);
+
+  // The time since the picture before limits the size, too (A.3.1).
+  const LevelLimitsRow& level = *params_->level_row;
+  const int32_t min_cr =
+      std::max(level.MinCR, video_type_min_cr(settings().VideoType, level.level_idc, params_->frame.Height));
+  double mbs = level.MaxMBPS * after.GetTimeBetweenRemovals();
+  if (picture.coding_number == 0)
+    mbs = std::max(static_cast<double>(params_->mb_map.area >> picture.is_field()),
+                   level.MaxMBPS / (picture.is_field() ? 344.0 : 172.0));
+  const auto largest = static_cast<int64_t>(8 * 384 * mbs / min_cr);
+  return std::max({after.GetDeficitBits(), size.total_bits - largest, int64_t{0}});
 }
 
 void RateControl::ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
-                               SizeChecks& checks) {
-  const bool live = params_->settings.LiveMode != 0;
+                               SizeChecks& checks) const {
+  const bool live = settings().LiveMode != 0;
   if (checks.excess > 0) {
     if (qp >= kMaxQp) {
       qp = kMaxQp + 1;
@@ -85,45 +118,30 @@ void RateControl::ReencodeStep(const EncPicture& picture, int32_t& qp, const Pic
     if (qp > 0 && !live && !checks.qp_rose) {
       --qp;
       checks.excess = 1;
-      return;
+    } else {
+      checks.extra_bits -= checks.excess;
     }
-    checks.extra_bits += params_->settings.MinFrameSize[static_cast<size_t>(picture.type)] -
-                         static_cast<int32_t>(size.total_bits);
   }
 }
 
-void RateControl::EndPicture(const EncPicture&, const PictureSize&, bool) {}
-
-void RateControl::CopyState(const RateControl& other) {
-  hrd_ = other.hrd_;
-  sums_ = other.sums_;
-  total_bits_ = other.total_bits_;
-  total_target_bits_ = other.total_target_bits_;
-  giveup_flag = other.giveup_flag;
+void RateControl::EndPicture(const EncPicture& picture, const PictureSize& size, bool) {
+  hrd_.UpdatePicture(RemovalTime::of(picture), size.total_bits, 0);
+  if (!size.more_follow && size.frames_known == 0 && !picture.is(kPicFirstField)) hrd_.AddFillerBits();
 }
 
-void RateControl::TakeOverFrom(const RateControl& other) {
-  hrd_.TakeOverFrom(other.hrd_);
-  total_bits_ = other.total_bits_;
+uint32_t RateControl::GetInitialCpbRemovalDelay(const EncPicture& picture) const {
+  return hrd_.GetInitialCpbRemovalDelay(picture.ticks_since_bp);
 }
-
-uint32_t RateControl::GetInitialCpbRemovalDelay(const EncPicture&) const {
-  return 45000;
-}
-uint32_t RateControl::GetInitialCpbRemovalDelayOffset(const EncPicture&) const {
-  return 0;
+uint32_t RateControl::GetInitialCpbRemovalDelayOffset(const EncPicture& picture) const {
+  return hrd_.GetInitialCpbRemovalDelayOffset(picture.ticks_since_bp);
 }
 
 void RateControl::GetBufferFullness(uint32_t& before, uint32_t& after) const {
-  before = after = static_cast<uint32_t>(params_->settings.CpbFullness);
-}
-
-int32_t ConstQ_RC::StartPicture(const EncPicture& picture, bool replay) {
-  RateControl::StartPicture(picture, replay);
-  const InternalSettings& settings = params_->settings;
-  return picture.type == kPictureI   ? settings.QuantI
-         : picture.type == kPictureB ? settings.QuantB
-                                     : settings.QuantP;
+  const bool models_buffer = settings().RCMode != kConstantQp && settings().RCMode != kIntraSize;
+  if (models_buffer)
+    hrd_.GetFullness(before, after);
+  else
+    before = after = static_cast<uint32_t>(settings().CpbFullness);
 }
 
 }  // namespace h264out

@@ -18,16 +18,15 @@ struct PictureSize {
   int64_t total_bits = 0;  // access unit with headers and padding
   int64_t slice_bits = 0;
   bool more_follow = true;   // the input goes on behind the frames that are known
-  int32_t frames_known = 0;  // frames that wait in the input queue
+  int32_t frames_known = 0;  // that follow this picture's
 };
 
 // What a picture's checks carry from one to the next while it is coded again. The loop makes a new one for
 // each picture and controller.
 struct SizeChecks {
-  int32_t excess = 0;        // bits over the limit, or below the smallest size if negative, at the last check
-  int32_t filler_bytes = 0;  // that a constant rate needs behind the picture
-  int32_t extra_bits = 0;    // padding up to the smallest size
-  bool qp_rose = false;      // the picture did not fit at a lower QP: never lower it again
+  int32_t excess = 0;      // bits over the limit, or below the smallest size if negative, at the last check
+  int32_t extra_bits = 0;  // padding up to the smallest size
+  bool qp_rose = false;    // the picture did not fit at a lower QP: never lower it again
 };
 
 // A rate controller. The engine has two of the same class: the planning one gives each picture its QP before
@@ -39,8 +38,8 @@ struct SizeChecks {
 // CheckPictureSize, with ReencodeStep between two passes; at last EndPicture.
 class RateControl {
  public:
-  // The class that RCMode asks for. Throws std::bad_alloc. `stats` keeps per-picture records for two passes;
-  // only the committed controller writes them. Null: one pass.
+  // The class that RCMode asks for. Throws std::bad_alloc. `stats` keeps the pictures' records for two
+  // passes, and outlives the controller; null: there is one pass.
   static Owned<RateControl> create(std::shared_ptr<const CodingParams> params, StatsStore* stats,
                                    std::pmr::memory_resource* memory);
 
@@ -48,33 +47,35 @@ class RateControl {
   virtual ~RateControl() = default;
 
   // The picture's QP. With `replay` the picture has one already, in picture.qp, which is taken.
-  virtual int32_t StartPicture(const EncPicture& picture, bool replay) = 0;
+  int32_t StartPicture(const EncPicture& picture, bool replay);
   virtual void ResetPictureStats(int32_t qp);
   void AddSliceStats(const RcSliceStats& slice);
 
-  // Bits over the picture's limits, 0 if it fits, negative if it is too small. Sets checks.filler_bytes.
-  virtual int32_t CheckPictureSize(const EncPicture& picture, const PictureSize& size, SizeChecks& checks);
-  // After a check that found an excess or filler: changes the QP (52: none fits) or the padding. The picture
-  // has to be coded again at the new QP if the excess is above 0 afterwards.
+  // Bits over the picture's limits, 0 if it fits, negative if it is too small.
+  virtual int32_t CheckPictureSize(const EncPicture& picture, const PictureSize& size) const;
+  // After a check that found checks.excess: changes the QP (52: none fits) or the padding. The picture has to
+  // be coded again at the new QP if the excess is above 0 afterwards.
   virtual void ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
-                            SizeChecks& checks);
+                            SizeChecks& checks) const;
 
+  // `committed`: the size is the real one, and the picture's record can be kept.
   virtual void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed);
 
-  // Everything but the settings and the open statistics. `other` is of the same class.
-  virtual void CopyState(const RateControl& other);
-  // At an IDR picture where the settings change: clock, fullness and totals of the controller that ends.
-  virtual void TakeOverFrom(const RateControl& other);
+  virtual Owned<RateControl> clone(std::pmr::memory_resource* memory) const = 0;
+  virtual void CopyState(const RateControl& other) = 0;  // of the same class
+  // At an IDR picture where the settings change: goes on where the other controller, perhaps of another
+  // class, ends.
+  virtual void TakeOverFrom(const RateControl& other) = 0;
 
   bool IsPictureStarted() const { return started_; }
   virtual bool NeedsSkipPicture() const { return false; }
-  virtual bool IsHrdEnabled() const { return false; }
 
   // Buffer model. Delays are in 90 kHz units.
-  virtual uint32_t GetInitialCpbRemovalDelay(const EncPicture& picture) const;
-  virtual uint32_t GetInitialCpbRemovalDelayOffset(const EncPicture& picture) const;
-  virtual int32_t GetFillerBytes() const { return hrd_.GetFillerBits() / 8; }
-  virtual void GetBufferFullness(uint32_t& before, uint32_t& after) const;
+  bool IsHrdEnabled() const { return hrd_.IsEnabled(); }
+  uint32_t GetInitialCpbRemovalDelay(const EncPicture& picture) const;
+  uint32_t GetInitialCpbRemovalDelayOffset(const EncPicture& picture) const;
+  int32_t GetFillerBytes() const { return static_cast<int32_t>(hrd_.GetFillerBits() / 8); }
+  void GetBufferFullness(uint32_t& before, uint32_t& after) const;
   const HRD_State& GetHrd() const { return hrd_; }
 
   // Formats of constant picture size: the size that is aimed at in bits (0: none) and the padding that
@@ -84,17 +85,46 @@ class RateControl {
   virtual void SetPaddingBytes(int32_t) {}
   virtual int32_t GetPaddingBytes() const { return 0; }
 
-  double GetTotalBits() const { return total_bits_; }
-  double GetTotalTargetBits() const { return total_target_bits_; }
-
   bool giveup_flag = false;  // the last picture exceeded its limits at the highest QP
 
+  const InternalSettings& settings() const { return params_->settings; }
+
  protected:
-  const std::shared_ptr<const CodingParams> params_;
+  virtual int32_t DecideQp(const EncPicture& picture, bool replay) = 0;
+
+  int32_t average_qp(const EncPicture& picture) const;  // of the current pass's macroblocks
+
+  std::shared_ptr<const CodingParams> params_;
   HRD_State hrd_;
   RcSliceStats sums_;  // of the current pass
+
+ private:
+  int64_t format_excess(const EncPicture& picture, const PictureSize& size) const;
+  int64_t buffer_excess(const EncPicture& picture, const PictureSize& size) const;
+
   bool started_ = false;
-  double total_bits_ = 0, total_target_bits_ = 0;
+};
+
+// What lets one controller of a class take over another's state: all of it is in its members.
+template <class Controller>
+class CopyableRateControl : public RateControl {
+ public:
+  using RateControl::RateControl;
+
+  Owned<RateControl> clone(std::pmr::memory_resource* memory) const override {
+    return make_owned<Controller>(memory, static_cast<const Controller&>(*this));
+  }
+  void CopyState(const RateControl& other) override {
+    static_cast<Controller&>(*this) = static_cast<const Controller&>(other);
+  }
+  void TakeOverFrom(const RateControl& other) override {
+    const std::shared_ptr<const CodingParams> params = params_;
+    HRD_State hrd = hrd_;
+    hrd.TakeOverFrom(other.GetHrd());
+    if (dynamic_cast<const Controller*>(&other)) CopyState(other);
+    params_ = params;
+    hrd_ = hrd;
+  }
 };
 
 }  // namespace h264out

@@ -5,10 +5,12 @@
 namespace h264out {
 
 // A fixed QP for every type of picture.
-class ConstQ_RC final : public RateControl {
+class ConstQ_RC final : public CopyableRateControl<ConstQ_RC> {
  public:
-  using RateControl::RateControl;
-  int32_t StartPicture(const EncPicture& picture, bool replay) override;
+  using CopyableRateControl::CopyableRateControl;
+
+ private:
+  int32_t DecideQp(const EncPicture& picture, bool replay) override;
 };
 
 }  // namespace h264out

@@ -117,13 +117,13 @@ struct SourceFrame {
 
   Planes planes;
   AnalysisSums sums;
-  int32_t luma_mean = 0;  // deviation 0: not measured
-  int32_t luma_deviation = 0;
 
-  // Perceptual masking, by macroblock: see picture/qp_map.h for the reading of a value.
-  const uint64_t* masking = nullptr;
+  // Perceptual masking by macroblock, 0 unless the settings ask for adaptive quantisation. Where fields are
+  // coded, both have the values of the top field.
+  const uint16_t* masking = nullptr;
   uint32_t masking_mean = 0;
   uint32_t high_frequency_ratio = 0;
+  // With intra-only rate control: bits of each macroblock in relation to their mean.
   const double* activity_ratios = nullptr;
 
   UserDataList* user_data = nullptr;      // of this frame; never null while the frame is in use

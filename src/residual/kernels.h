@@ -136,8 +136,8 @@ enum IntraNxNMode {
   kHorizontalUp,
   kIntraNxNModes
 };
-enum Intra16x16Mode { k16x16Vertical, k16x16Horizontal, k16x16Dc, k16x16Plane, kIntra16x16Modes };
-enum IntraChromaMode { kChromaDc, kChromaHorizontal, kChromaVertical, kChromaPlane, kIntraChromaModes };
+enum Intra16x16Mode { k16x16Vertical, k16x16Horizontal, k16x16Dc, k16x16Plane };
+enum IntraChromaMode { kChromaDc, kChromaHorizontal, kChromaVertical, kChromaPlane };
 
 // A 4x4 (N = 4) or 8x8 (N = 8) block predicted in all modes that its neighbours allow.
 template <typename Pixel, int N>

@@ -70,7 +70,11 @@ class Wavefront {
 void WavefrontRow::wait_for_above(int32_t column) {
   if (above_ == nullptr || column < clear_columns_) return;
   const int32_t end = above_->end_column_;
-  const int32_t finished = above_->wait_until_finished(std::min(column + 2, end));
+  const int32_t needed = std::min(column + 2, end);
+  // Sleeping and waking take as long as some macroblocks do: a row that must sleep lets a few more of them
+  // pass.
+  if (above_->finished_ < needed) above_->sleep_until(std::min(needed + end / 16, end));
+  const int32_t finished = above_->finished_;
   clear_columns_ = finished == end ? end : finished - 1;
 }
 
@@ -83,21 +87,18 @@ void WavefrontRow::publish(int32_t column) {
   reached_.notify_one();
 }
 
-int32_t WavefrontRow::wait_until_finished(int32_t columns) {
-  if (finished_ < columns) {
-    std::unique_lock lock(mutex_);
-    awaited_ = columns;
-    reached_.wait(lock, [&] { return finished_ >= columns || *abandoned_; });
-    if (finished_ < columns) throw RowAbandoned();
-  }
-  return finished_;
+void WavefrontRow::sleep_until(int32_t finished) {
+  std::unique_lock lock(mutex_);
+  awaited_ = finished;
+  reached_.wait(lock, [&] { return finished_ >= finished || *abandoned_; });
+  if (finished_ < finished) throw RowAbandoned();
 }
 
 void run_wavefront(SharedThreadPool& pool, const WavefrontArea& area,
                    const std::function<void(WavefrontRow&)>& code_row, std::pmr::memory_resource* memory) {
   Wavefront wavefront(area, code_row, memory);
   ForkJoin helpers(pool);
-  // More rows than every second column can't run at once.
+  // Rows keep a distance of two columns, so no more of them can run at once than the width has room for.
   const int useful = std::min(wavefront.rows(), (area.columns + 1) / 2) - 1;
   for (int i = 0; i < std::min(useful, pool.worker_count()); ++i) {
     helpers.fork([&wavefront] { wavefront.work(); });

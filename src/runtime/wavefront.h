@@ -36,7 +36,7 @@ class WavefrontRow {
  private:
   friend class Wavefront;
 
-  int32_t wait_until_finished(int32_t columns);
+  void sleep_until(int32_t finished);  // called by the row below
 
   int32_t index_ = 0, first_column_ = 0, end_column_ = 0, first_cell_ = 0;
   int32_t clear_columns_ = 0;  // known to have finished upper neighbours

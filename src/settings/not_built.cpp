@@ -22,15 +22,6 @@ constexpr std::initializer_list<MissingTool> kMissingTools = {
     {"Weighted prediction is not available yet and was switched off.",
      [](const InternalSettings& s) { return s.WeightedPred != 0 || s.WeightedBiPred != 0; },
      [](InternalSettings& s) { s.WeightedPred = s.WeightedBiPred = 0; }},
-    {"The loop filter is not available yet and was switched off.",
-     [](const InternalSettings& s) { return s.DeblockMode != 1; },
-     [](InternalSettings& s) { s.DeblockMode = 1; }},
-    {"Settings information in the stream is not available yet and was switched off.",
-     [](const InternalSettings& s) { return s.WriteSettingsInfo != 0; },
-     [](InternalSettings& s) {
-       s.WriteSettingsInfo = 0;
-       s.SeiMask &= ~kSeiSettingsInfo;
-     }},
 };
 
 }  // namespace

@@ -318,7 +318,7 @@ void for_all_situations(void (*check8)(const Situation&, std::mt19937&),
   std::mt19937 random(1);
   for (int depth : {8, 9, 10}) {
     for (int qp = 0; qp < 52; ++qp) {
-      for (Lists lists : {Lists::kFlat, Lists::kDefault, Lists::kUneven}) {
+      for (Lists lists : {Lists::kFlat, Lists::kSloped, Lists::kUneven}) {
         (depth == 8 ? check8 : check16)({depth, qp, lists, random() % 2 == 0, random() % 2 == 0}, random);
         if (testing::Test::HasFatalFailure()) return;
       }

@@ -40,7 +40,7 @@ void fill_blocks(Block<Pixel>& src, Block<Pixel>& pred, int max, int round, std:
   }
 }
 
-enum class Lists { kFlat, kDefault, kUneven };
+enum class Lists { kFlat, kSloped, kUneven };
 
 inline ScalingMatrix scaling_matrix(Lists lists) {
   ScalingMatrix matrix;
@@ -48,9 +48,9 @@ inline ScalingMatrix scaling_matrix(Lists lists) {
     const int size = list < 6 ? 4 : 8;
     for (int i = 0; i < size * size; ++i) {
       const int x = i % size, y = i / size;
-      const int weight = lists == Lists::kFlat      ? 16
-                         : lists == Lists::kDefault ? 6 + 4 * (x + y)
-                                                    : 1 + (37 * x + 11 * y + 53 * list) % 255;
+      const int weight = lists == Lists::kFlat     ? 16
+                         : lists == Lists::kSloped ? 6 + 4 * (x + y)
+                                                   : 1 + (37 * x + 11 * y + 53 * list) % 255;
       (list < 6 ? matrix.list4x4[list][i] : matrix.list8x8[list - 6][i]) = static_cast<uint8_t>(weight);
     }
   }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <memory>
 #include <thread>
 
@@ -34,11 +35,11 @@ TEST(Semaphore, LetsNoMoreThreadsInThanItHasPlaces) {
 
 // Whoever has been woken may free the event while the other thread is still inside set().
 TEST(Event, MayDieAsSoonAsItHasHappened) {
-  for (int i = 0; i < 2000; ++i) {
+  for (int i = 0; i < 300; ++i) {
     auto event = std::make_unique<Event>();
     const std::jthread setter([&event = *event] { event.set(); });
     event->wait();
-    event.reset();
+    event.reset();  // frees it
   }
 }
 

@@ -16,10 +16,18 @@ struct Block {
   alignas(64) uint32_t indices[3][kBlock];
 };
 
-// What hosts give may begin at any address.
-using Word16 [[gnu::aligned(1), gnu::may_alias]] = uint16_t;
-using Word32 [[gnu::aligned(1), gnu::may_alias]] = uint32_t;
-using Real32 [[gnu::aligned(1), gnu::may_alias]] = float;
+// A number in a row, which may begin at any address.
+template <typename T>
+struct [[gnu::packed, gnu::may_alias]] Stored {
+  operator T() const {
+    return value;
+  }
+  void operator=(T number) {
+    value = number;
+  }
+
+  T value;
+};
 
 // Comparisons in this order make `high` of what is not a number.
 template <typename T>

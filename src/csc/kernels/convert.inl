@@ -66,13 +66,15 @@ class RowConverter {
   void convert_rest(const ConversionStep* steps, Step* const* functions, uint8_t* const to[3],
                     const uint8_t* const from[3], int32_t pixels) {
     PaddedRows source, target;
-    for (int i = 0; i < 3; i++) {
+    for (int i = 0; i < 3 && conversion_.from_unit[i].bytes != 0; i++) {
       const size_t bytes = bytes_of(conversion_.from_unit[i], pixels);
       std::memcpy(source.bytes[i], from[i], bytes);
       std::memset(source.bytes[i] + bytes, 0, bytes_of(conversion_.from_unit[i], kBlock) - bytes);
     }
     convert_block(steps, functions, target.rows, source.rows);
-    for (int i = 0; i < 3; i++) std::memcpy(to[i], target.bytes[i], bytes_of(conversion_.to_unit[i], pixels));
+    for (int i = 0; i < 3 && conversion_.to_unit[i].bytes != 0; i++) {
+      std::memcpy(to[i], target.bytes[i], bytes_of(conversion_.to_unit[i], pixels));
+    }
   }
 
   const Conversion& conversion_;

@@ -15,25 +15,9 @@ struct Codec {
   void (*store)(const Block& block, uint8_t* const rows[3]);
 };
 
-template <typename T>
-struct Unaligned;
-template <>
-struct Unaligned<uint8_t> {
-  using Type = uint8_t;
-};
-template <>
-struct Unaligned<uint16_t> {
-  using Type = Word16;
-};
-template <>
-struct Unaligned<uint32_t> {
-  using Type = Word32;
-};
-
 // One component per plane. kLuma and kChroma are pixels per sample; 0: there is no such plane.
 template <typename Sample, int kLuma, int kChroma>
 struct Planar {
-  using Stored = typename Unaligned<Sample>::Type;
   static constexpr int kFirst = kLuma == 0 ? 1 : 0;
   static constexpr int kLast = kChroma == 0 ? 0 : 2;
 
@@ -41,7 +25,7 @@ struct Planar {
 
   static void load(Block& block, const uint8_t* const rows[3], uint16_t largest) {
     for (int component = kFirst; component <= kLast; component++) {
-      const auto* row = reinterpret_cast<const Stored*>(rows[component - kFirst]);
+      const auto* row = reinterpret_cast<const Stored<Sample>*>(rows[component - kFirst]);
       for (int i = 0; i < count(component); i++) {
         const uint16_t code = row[i];
         block.codes[component][i] = sizeof(Sample) == 1 || code < largest ? code : largest;
@@ -51,7 +35,7 @@ struct Planar {
 
   static void store(const Block& block, uint8_t* const rows[3]) {
     for (int component = kFirst; component <= kLast; component++) {
-      auto* row = reinterpret_cast<Stored*>(rows[component - kFirst]);
+      auto* row = reinterpret_cast<Stored<Sample>*>(rows[component - kFirst]);
       for (int i = 0; i < count(component); i++) row[i] = static_cast<Sample>(block.codes[component][i]);
     }
   }
@@ -100,7 +84,6 @@ struct Field {
 // begins the next.
 template <typename Word, bool kBigEndian, Letters kLetters, int... kWidths>
 struct Packed {
-  using Stored = typename Unaligned<Word>::Type;
   static constexpr int kFields = kLetters.kCount;
   static constexpr int kWordBits = 8 * sizeof(Word);
 
@@ -148,7 +131,7 @@ struct Packed {
   }
 
   template <int kField>
-  static void load_field(Block& block, const Stored* words, int group) {
+  static void load_field(Block& block, const Stored<Word>* words, int group) {
     constexpr Field f = kTable.fields[kField];
     if constexpr (f.component >= 0) {
       constexpr uint32_t mask = (1u << f.width) - 1;
@@ -169,20 +152,20 @@ struct Packed {
   }
 
   template <int kWord, int... kField>
-  static void store_word(const Block& block, Stored* words, int group,
+  static void store_word(const Block& block, Stored<Word>* words, int group,
                          std::integer_sequence<int, kField...>) {
     words[kWord] = in_order(static_cast<Word>((field_bits<kField, kWord>(block, group) | ...)));
   }
 
   template <int... kField>
-  static void load_groups(Block& block, const Stored* words, std::integer_sequence<int, kField...>) {
+  static void load_groups(Block& block, const Stored<Word>* words, std::integer_sequence<int, kField...>) {
     for (int group = 0; group < kBlock / kPixels; group++) {
       (load_field<kField>(block, words + group * kTable.words, group), ...);
     }
   }
 
   template <int... kWord>
-  static void store_groups(const Block& block, Stored* words, std::integer_sequence<int, kWord...>) {
+  static void store_groups(const Block& block, Stored<Word>* words, std::integer_sequence<int, kWord...>) {
     for (int group = 0; group < kBlock / kPixels; group++) {
       (store_word<kWord>(block, words + group * kTable.words, group,
                          std::make_integer_sequence<int, kFields>{}),
@@ -191,10 +174,12 @@ struct Packed {
   }
 
   static void load(Block& block, const uint8_t* const rows[3], uint16_t) {
-    load_groups(block, reinterpret_cast<const Stored*>(rows[0]), std::make_integer_sequence<int, kFields>{});
+    load_groups(block, reinterpret_cast<const Stored<Word>*>(rows[0]),
+                std::make_integer_sequence<int, kFields>{});
   }
   static void store(const Block& block, uint8_t* const rows[3]) {
-    store_groups(block, reinterpret_cast<Stored*>(rows[0]), std::make_integer_sequence<int, kTable.words>{});
+    store_groups(block, reinterpret_cast<Stored<Word>*>(rows[0]),
+                 std::make_integer_sequence<int, kTable.words>{});
   }
 };
 
@@ -202,14 +187,14 @@ struct Packed {
 template <Letters kLetters>
 struct Reals {
   static void load(Block& block, const uint8_t* const rows[3], uint16_t) {
-    const auto* row = reinterpret_cast<const Real32*>(rows[0]);
+    const auto* row = reinterpret_cast<const Stored<float>*>(rows[0]);
     for (int field = 0; field < 3; field++) {
       float* reals = block.reals[component_of(kLetters.text[field])];
       for (int i = 0; i < kBlock; i++) reals[i] = row[4 * i + field];
     }
   }
   static void store(const Block& block, uint8_t* const rows[3]) {
-    auto* row = reinterpret_cast<Real32*>(rows[0]);
+    auto* row = reinterpret_cast<Stored<float>*>(rows[0]);
     for (int i = 0; i < kBlock; i++) {
       for (int field = 0; field < 3; field++) {
         row[4 * i + field] = block.reals[component_of(kLetters.text[field])][i];

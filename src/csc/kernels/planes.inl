@@ -26,7 +26,6 @@ struct SumOf<uint16_t> {
 template <typename Sample>
 class Filter {
  public:
-  using Stored = typename Unaligned<Sample>::Type;
   using Sum = typename SumOf<Sample>::Type;
 
   Filter(const FilterCycle& cycle, int32_t phase)
@@ -56,13 +55,12 @@ class Filter {
 template <typename Sample>
 void filter_rows(const FilterCycle& cycle, int32_t phase, uint8_t* to, const uint8_t* const from[4],
                  int32_t width) {
-  using Stored = typename Unaligned<Sample>::Type;
   const Filter<Sample> filter(cycle, phase);
-  const auto* a = reinterpret_cast<const Stored*>(from[0]);
-  const auto* b = reinterpret_cast<const Stored*>(from[1]);
-  const auto* c = reinterpret_cast<const Stored*>(from[2]);
-  const auto* d = reinterpret_cast<const Stored*>(from[3]);
-  auto* row = reinterpret_cast<Stored*>(to);
+  const auto* a = reinterpret_cast<const Stored<Sample>*>(from[0]);
+  const auto* b = reinterpret_cast<const Stored<Sample>*>(from[1]);
+  const auto* c = reinterpret_cast<const Stored<Sample>*>(from[2]);
+  const auto* d = reinterpret_cast<const Stored<Sample>*>(from[3]);
+  auto* row = reinterpret_cast<Stored<Sample>*>(to);
   for (int32_t x = 0; x < width; x++) row[x] = filter(a[x], b[x], c[x], d[x]);
 }
 
@@ -71,7 +69,7 @@ void filter_rows(const FilterCycle& cycle, int32_t phase, uint8_t* to, const uin
 // For some ratios these are known beforehand, which makes vectors of the loop; 0: as the cycle has them.
 template <typename Sample, int kPhases, int kStep>
 void filter_phases(const FilterCycle& cycle, uint8_t* to, int32_t to_width, const Sample* from) {
-  auto* row = reinterpret_cast<typename Unaligned<Sample>::Type*>(to);
+  auto* row = reinterpret_cast<Stored<Sample>*>(to);
   const int32_t phases = kPhases != 0 ? kPhases : cycle.phases;
   const int32_t step = kStep != 0 ? kStep : cycle.step;
   for (int32_t phase = 0; phase < phases; phase++) {
@@ -107,8 +105,8 @@ void filter_row(const FilterCycle& cycle, uint8_t* to, int32_t to_width, const u
 
 template <typename From, typename To>
 void change_range(const RangeChange& change, uint8_t* to, const uint8_t* from, int32_t width) {
-  const auto* source = reinterpret_cast<const typename Unaligned<From>::Type*>(from);
-  auto* target = reinterpret_cast<typename Unaligned<To>::Type*>(to);
+  const auto* source = reinterpret_cast<const Stored<From>*>(from);
+  auto* target = reinterpret_cast<Stored<To>*>(to);
   const RangeChange c = change;
   const int32_t shift = c.shift & 31;
   for (int32_t x = 0; x < width; x++) {
@@ -120,19 +118,18 @@ void change_range(const RangeChange& change, uint8_t* to, const uint8_t* from, i
 
 template <typename Sample>
 void add(int32_t offset, int32_t largest, uint8_t* to, const uint8_t* from, int32_t width) {
-  const auto* source = reinterpret_cast<const typename Unaligned<Sample>::Type*>(from);
-  auto* target = reinterpret_cast<typename Unaligned<Sample>::Type*>(to);
+  const auto* source = reinterpret_cast<const Stored<Sample>*>(from);
+  auto* target = reinterpret_cast<Stored<Sample>*>(to);
   for (int32_t x = 0; x < width; x++) target[x] = static_cast<Sample>(bound(source[x] + offset, 0, largest));
 }
 
 template <typename Sample>
 void sharpen(int32_t gain, int32_t largest, uint8_t* to, const uint8_t* const from[3], int32_t width,
              int32_t* scratch) {
-  using Stored = typename Unaligned<Sample>::Type;
-  const auto* above = reinterpret_cast<const Stored*>(from[0]);
-  const auto* middle = reinterpret_cast<const Stored*>(from[1]);
-  const auto* below = reinterpret_cast<const Stored*>(from[2]);
-  auto* target = reinterpret_cast<Stored*>(to);
+  const auto* above = reinterpret_cast<const Stored<Sample>*>(from[0]);
+  const auto* middle = reinterpret_cast<const Stored<Sample>*>(from[1]);
+  const auto* below = reinterpret_cast<const Stored<Sample>*>(from[2]);
+  auto* target = reinterpret_cast<Stored<Sample>*>(to);
   int32_t* columns = scratch + 1;
   for (int32_t x = 0; x < width; x++) columns[x] = above[x] + middle[x] + below[x];
   columns[-1] = columns[0];
@@ -144,8 +141,8 @@ void sharpen(int32_t gain, int32_t largest, uint8_t* to, const uint8_t* const fr
 }
 
 void copy_words(int32_t largest, uint8_t* to, const uint8_t* from, int32_t width) {
-  const auto* source = reinterpret_cast<const Word16*>(from);
-  auto* target = reinterpret_cast<Word16*>(to);
+  const auto* source = reinterpret_cast<const Stored<uint16_t>*>(from);
+  auto* target = reinterpret_cast<Stored<uint16_t>*>(to);
   const auto most = static_cast<uint16_t>(largest);
   for (int32_t x = 0; x < width; x++) target[x] = source[x] < most ? source[x] : most;
 }

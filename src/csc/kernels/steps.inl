@@ -278,7 +278,8 @@ inline int32_t to_chroma_code(float value, const ConversionNumbers& numbers) {
   const int32_t centre = numbers.centre, low = numbers.ycc_low, high = numbers.chroma_high;
   if constexpr (!kTail) return to_code<false>(value, low - centre, high - centre) + centre;
   // Deep chroma is centred in single precision.
-  const double raised = centre > 128 ? double{value + static_cast<float>(centre)} + 0.5 : value + (centre + 0.5);
+  const double raised =
+      centre > 128 ? double{value + static_cast<float>(centre)} + 0.5 : value + (centre + 0.5);
   return static_cast<int32_t>(bound<double>(raised, low, high));
 }
 

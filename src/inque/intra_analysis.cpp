@@ -1,0 +1,157 @@
+#include "inque/intra_analysis.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <new>
+#include <numeric>
+#include <span>
+
+#include "inque/lookahead_kernels.h"
+#include "pixel/kernels.h"
+#include "residual/quant_tables.h"
+#include "runtime/wavefront.h"
+#include "settings/saturate.h"
+
+namespace h264out {
+namespace {
+
+using Weights = std::array<uint16_t, 64>;
+
+// Those of the quantiser for intra blocks.
+Weights quantiser_weights(const CodingParams& params, std::pmr::memory_resource* memory) {
+  const auto tables = make_owned<QuantTables>(memory, params.pic_params[0].scaling, 8, 8, 0);
+  QuantParams quant;
+  tables->select_luma8x8(quant, 0, QuantSlice::i);
+  Weights weights;
+  std::copy_n(quant.set[0].quant_mul, weights.size(), weights.begin());
+  return weights;
+}
+
+// Costs of macroblocks in relation to their mean, or 1 for all of them where they hardly differ.
+void compare_with_mean(std::span<const uint16_t> costs, int64_t mean, std::span<double> ratios) {
+  const auto count = static_cast<int64_t>(costs.size());
+  int64_t variance = 0;
+  for (size_t begin = 0; begin < costs.size(); begin += 16) {
+    int64_t sum = 0;
+    for (const uint16_t cost : costs.subspan(begin, std::min<size_t>(16, costs.size() - begin)))
+      sum += (cost - mean) * (cost - mean);
+    variance += sum / count;  // so many small differences count as none
+  }
+  const auto spread = static_cast<int64_t>(std::sqrt(static_cast<double>(variance))) + 1;
+  const bool is_uniform = mean == 0 || mean > 8 * spread;
+  for (size_t i = 0; i < costs.size(); ++i)
+    ratios[i] = is_uniform ? 1 : std::clamp(costs[i] / static_cast<double>(mean), 0.3, 2.8);
+}
+
+template <class Pixel>
+class IntraAnalysis final : public frame_analysis_i {
+ public:
+  IntraAnalysis(const CodingParams& params, SharedThreadPool& pool, CpuLevel level,
+                std::pmr::memory_resource* memory)
+      : params_(params),
+        pool_(pool),
+        memory_(memory),
+        pixels_(pixel_kernels<Pixel>(level)),
+        kernels_(lookahead_kernels<Pixel>(level)),
+        weights_(quantiser_weights(params, memory)),
+        costs_(static_cast<size_t>(params.mb_map.area), memory) {}
+
+  TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights) override;
+
+ private:
+  uint32_t measure(const Pixel* mb, bool has_left, bool has_top) const;
+  int predict(const Pixel* block, bool has_left, bool has_top, Pixel* best) const;
+
+  const CodingParams& params_;
+  SharedThreadPool& pool_;
+  std::pmr::memory_resource* const memory_;
+  const PixelKernels<Pixel>& pixels_;
+  const LookaheadKernels<Pixel>& kernels_;
+  const Weights weights_;
+  std::pmr::vector<uint16_t> costs_;
+};
+
+template <class Pixel>
+TypeRequest IntraAnalysis<Pixel>::Analyse(src_frame_c& frame, const src_frame_c*, bool) try {
+  const int columns = params_.mb_map.aligned_width;
+  const auto measure_row = [&](WavefrontRow& row) {
+    const int y = row.index();
+    const Pixel* line = frame.planes.plane<Pixel>(0) + ptrdiff_t{16} * y * params_.luma.stride;
+    for (int x = 0; x < columns; ++x)
+      costs_[static_cast<size_t>(y * columns + x)] =
+          static_cast<uint16_t>(std::min<uint32_t>(measure(line + 16 * x, x > 0, y > 0), UINT16_MAX));
+  };
+  run_wavefront(pool_, {columns, 0, params_.mb_map.area}, std::ref(measure_row), memory_);
+
+  const int64_t total = std::accumulate(costs_.begin(), costs_.end(), int64_t{0});
+  frame.sums = {};
+  frame.sums.best_cost = frame.sums.intra_cost = saturate(total);
+  frame.sums.intra_mbs = params_.mb_map.area;
+  compare_with_mean(costs_, total / params_.mb_map.area, frame.mb_activity);
+  return kRequestNone;
+} catch (const std::bad_alloc&) {
+  std::ranges::fill(frame.mb_activity, 1);
+  return kRequestNone;
+}
+
+template <class Pixel>
+uint32_t IntraAnalysis<Pixel>::measure(const Pixel* mb, bool has_left, bool has_top) const {
+  alignas(64) Pixel block[256], prediction[256];
+  const ptrdiff_t stride = params_.luma.stride;
+  pixels_.copy.strided[kWidth16](block, mb, 16, stride, 16);
+  uint32_t cost = 4;
+  int last_mode = 2;
+  for (int i = 0; i < 4; ++i) {
+    const int x = i % 2 * 8, y = i / 2 * 8;
+    const int mode =
+        predict(mb + y * stride + x, has_left || x > 0, has_top || y > 0, prediction + 16 * y + x);
+    cost += static_cast<uint32_t>(std::abs(mode - last_mode));
+    last_mode = mode;
+  }
+  return cost + kernels_.residual_bits(block, prediction, weights_.data());
+}
+
+// Predicts an 8x8 block from the neighbours in the source, which the decoder will have only nearly. Writes
+// the prediction into a block of 16 columns. Returns the mode's number (Table 8-3).
+template <class Pixel>
+int IntraAnalysis<Pixel>::predict(const Pixel* block, bool has_left, bool has_top, Pixel* best) const {
+  const ptrdiff_t stride = params_.luma.stride;
+  const auto neutral = static_cast<Pixel>(128 << params_.seq.bit_depth_luma_minus8);
+  Pixel left[8], top[8];
+  for (int i = 0; i < 8; ++i) {
+    left[i] = has_left ? block[i * stride - 1] : neutral;
+    top[i] = has_top ? block[i - stride] : neutral;
+  }
+  const int dc = (std::accumulate(left, left + 8, 0) + std::accumulate(top, top + 8, 0) + 8) >> 4;
+
+  int best_mode = -1;
+  uint32_t least = UINT32_MAX;
+  const auto attempt = [&](int mode, auto sample_at) {
+    Pixel prediction[64];
+    for (int y = 0; y < 8; ++y)
+      for (int x = 0; x < 8; ++x) prediction[8 * y + x] = static_cast<Pixel>(sample_at(x, y));
+    const uint32_t sad = pixels_.sad.strided[kWidth8](block, prediction, stride, 8, 8);
+    if (sad > least) return;
+    least = sad;
+    best_mode = mode;
+    pixels_.copy.strided[kWidth8](best, prediction, 16, 8, 8);
+  };
+  if (has_left) attempt(1, [&](int, int y) { return left[y]; });
+  if (has_top) attempt(0, [&](int x, int) { return top[x]; });
+  attempt(2, [&](int, int) { return dc; });
+  return best_mode;
+}
+
+}  // namespace
+
+Owned<frame_analysis_i> make_intra_analysis(const CodingParams& params, SharedThreadPool& pool,
+                                            CpuLevel level, std::pmr::memory_resource* memory) {
+  const bool deep = params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0;
+  if (deep) return make_owned<IntraAnalysis<uint16_t>>(memory, params, pool, level, memory);
+  return make_owned<IntraAnalysis<uint8_t>>(memory, params, pool, level, memory);
+}
+
+}  // namespace h264out

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory_resource>
+
+#include "inque/src_frame.h"
+#include "runtime/cpu_level.h"
+#include "runtime/thread_pool.h"
+#include "settings/coding_params.h"
+
+namespace h264out {
+
+// Finds out where errors are hard to see. A macroblock's masking value mixes its brightness, contrast and
+// texture, from which adaptive quantisation takes the macroblock's QP.
+class CMasking {
+ public:
+  CMasking(const CodingParams& params, SharedThreadPool& pool, CpuLevel level,
+           std::pmr::memory_resource* memory);
+
+  // Fills in what the frame says about masking, as far as the settings ask for it. Throws OutOfMemory.
+  void Measure(src_frame_c& frame) const;
+
+ private:
+  // How one of the three measures enters the value.
+  struct Part {
+    float weight = 0;
+    bool inverted = false;
+
+    float of(int32_t measure, int32_t max) const;
+  };
+  using Energies = std::array<uint64_t, 64>;  // of 8x8 blocks, by frequency
+
+  template <class Pixel>
+  void measure(src_frame_c& frame) const;
+  template <class Pixel>
+  uint32_t measure_row(src_frame_c& frame, int y, Energies& energies) const;
+  uint32_t high_frequency_ratio(const Energies& energies) const;
+
+  const CodingParams& params_;
+  SharedThreadPool& pool_;
+  std::pmr::memory_resource* const memory_;
+  const CpuLevel level_;
+  Part luma_, contrast_, texture_;
+  bool measures_values_ = false;
+  bool measures_texture_ = false;
+  bool measures_frequencies_ = false;
+};
+
+}  // namespace h264out
