@@ -10,10 +10,7 @@
 namespace h264out {
 namespace {
 
-constexpr size_t kUuidSize = 16;
-constexpr uint8_t kUuid[kUuidSize] = {0xF7, 0x49, 0x3E, 0xB3, 0xD4, 0x00, 0x47, 0x96,
-                                      0x86, 0x86, 0xC9, 0x70, 0x7B, 0x64, 0x37, 0x2A};
-constexpr uint8_t kTimeCodeTag = 0x13, kBinaryGroupTag = 0x14;
+constexpr size_t kUuidSize = sizeof(kCameraUuid);
 constexpr size_t kSector = 512;
 
 struct FixedUnit {
@@ -30,7 +27,7 @@ class FixedMessage {
  public:
   FixedMessage(size_t size, const char (&name)[5]) : size_(size) {
     bytes_.fill(0xFF);
-    std::copy(std::begin(kUuid), std::end(kUuid), bytes_.begin());
+    std::copy(std::begin(kCameraUuid), std::end(kCameraUuid), bytes_.begin());
     std::copy_n(name, 4, content());
   }
 

@@ -6,6 +6,11 @@
 // User data of the camera formats, which readers expect in areas of a fixed size.
 namespace h264out {
 
+// Of the messages below.
+inline constexpr uint8_t kCameraUuid[16] = {0xF7, 0x49, 0x3E, 0xB3, 0xD4, 0x00, 0x47, 0x96,
+                                            0x86, 0x86, 0xC9, 0x70, 0x7B, 0x64, 0x37, 0x2A};
+inline constexpr uint8_t kTimeCodeTag = 0x13, kBinaryGroupTag = 0x14;
+
 // Two messages of our own: time code and class of the format, and the frame's VANC packet.
 void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture);
 

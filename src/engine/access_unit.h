@@ -16,8 +16,4 @@ int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateContro
 // Once the size is accepted: filler data that a constant rate needs.
 void finish_access_unit(EncPictureJob& job, const RateControl& committed);
 
-// Puts the host's coded access unit in the picture's place, with parameter sets, identifiers and time code
-// that fit into this stream.
-void take_given_access_unit(EncPictureJob& job);
-
 }  // namespace h264out

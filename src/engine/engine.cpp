@@ -4,6 +4,7 @@
 
 #include "bitstream/composer.h"
 #include "bitstream/parameter_sets.h"
+#include "engine/given_access_unit.h"
 #include "engine/picture_coder.h"
 #include "runtime/cpu.h"
 #include "settings/clamp.h"
@@ -29,7 +30,8 @@ int32_t parallel_pictures(const InternalSettings& settings) {
 struct CVideoEncoderAVC::Run {
   Run(const CodingParamsPtr& params, const InternalSettings& settings, IVideoCallback& callback,
       const HostCallbacks& host, std::pmr::memory_resource* memory)
-      : level(cpu_level(settings.CpuOpt)),
+      : params(params),
+        level(cpu_level(settings.CpuOpt)),
         workers(worker_count(settings.NumThreads), memory),
         source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
         changes(settings),
@@ -63,6 +65,7 @@ struct CVideoEncoderAVC::Run {
   bool on_loop_thread() const { return std::this_thread::get_id() == loop_thread_id.load(); }
   bool failed() const { return broken || reporter.failed(); }
 
+  const CodingParamsPtr params;
   const CpuLevel level;
   Bell bell;
   SharedThreadPool workers;
@@ -110,6 +113,7 @@ CodingParamsPtr CVideoEncoderAVC::derive() const {
 
 bool CVideoEncoderAVC::Start(IVideoCallback& callback) {
   if (run_) return false;
+  if (QualityMonitor::is_present()) settings_.CalcQuality |= 1;
   try {
     run_ = make_owned<Run>(memory_, derive(), settings_, callback, host_, memory_);
   } catch (const std::exception& error) {
@@ -124,6 +128,9 @@ bool CVideoEncoderAVC::Start(IVideoCallback& callback) {
 CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& request) {
   if (!run_) return kNotRunning;
   if (run_->on_loop_thread() || run_->failed()) return kRefused;
+  if (request.given_access_unit &&
+      !is_usable_access_unit({request.given_access_unit, request.given_size}, *run_->params))
+    return kRefused;
   run_->reporter.frame_received();
   return static_cast<PutResult>(run_->source.PutFrame(request));
 }

@@ -1,11 +1,194 @@
-#include "engine/access_unit.h"
+#include "engine/given_access_unit.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "bitstream/bit_edit.h"
+#include "bitstream/camera_user_data.h"
+#include "bitstream/nal.h"
+#include "bitstream/parameter_sets.h"
+#include "bitstream/timecode.h"
+#include "settings/video_types.h"
 
 namespace h264out {
+namespace {
 
-void take_given_access_unit(EncPictureJob& job) {
-  job.headers = {};
-  bits_reset(job.access_unit);
-  bits_put_bytes(job.access_unit, job.picture->source->given_access_unit);
+// A NAL unit with its start code and the zeros behind it.
+struct Unit {
+  std::span<const uint8_t> bytes;  // from the start code to the next one
+  size_t header;                   // offset of the NAL unit header
+
+  uint8_t type() const { return bytes[header] & 31; }
+  bool is_slice() const { return type() == kNalIdrSlice; }
+};
+
+// Takes the next unit from the data; false when there is none.
+bool next_unit(std::span<const uint8_t>& data, Unit& unit) {
+  const auto start_code = [&](size_t from) {
+    for (size_t i = from; i + 3 < data.size(); ++i)
+      if (data[i] == 0 && data[i + 1] == 0 && data[i + 2] == 1) return i;
+    return data.size();
+  };
+  const size_t begin = start_code(0);
+  if (begin == data.size()) return false;
+  size_t end = start_code(begin + 3);
+  // The zero of a long start code belongs to the unit that it begins.
+  if (end < data.size() && data[end - 1] == 0) --end;
+  unit = {data.first(end), begin + 3};
+  data = data.subspan(end);
+  return true;
+}
+
+// The message that carries the format's time code: user data of this size, which begins with the format's
+// UUID and a name.
+constexpr char kName[4] = {'U', 'M', 'I', 'D'};
+constexpr size_t kUserDataSize = 497;
+constexpr size_t kItems =
+    4 + sizeof(kCameraUuid) + sizeof(kName);  // behind the NAL header, payload type and a size of two bytes
+constexpr size_t kItemSize = 8;
+
+bool has_time_code(const Unit& unit) {
+  const auto message = unit.bytes.subspan(unit.header);
+  return message.size() >= kUserDataSize && message[1] == 5 && message[2] == 255 &&
+         message[3] == kUserDataSize - 255 &&
+         std::equal(std::begin(kCameraUuid), std::end(kCameraUuid), message.begin() + 4) &&
+         std::equal(std::begin(kName), std::end(kName), message.begin() + 4 + sizeof(kCameraUuid));
+}
+
+// Where idr_pic_id stands in a slice; 0 if it is not one of the values 3 to 5 that the formats use.
+size_t idr_pic_id_position(std::span<const uint8_t> slice, const CodingParams& params) {
+  BitReader reader(slice);
+  reader.read_ue();  // first_mb_in_slice
+  reader.read_ue();  // slice_type
+  reader.read_ue();  // pic_parameter_set_id
+  reader.skip(params.seq.log2_max_frame_num_minus4 + 4);
+  if (!params.seq.frame_mbs_only_flag && reader.read(1) != 0) reader.skip(1);
+  const size_t position = reader.position();
+  const uint32_t id = reader.read_ue();
+  return !reader.ended() && id >= 3 && id <= 5 ? position : 0;
+}
+
+bool is_25_hz_family(double rate) {
+  return rate == 25 || rate == 50 || rate == 100;
+}
+
+// Binary coded decimals in the low bits; the others keep their flags.
+uint8_t with_decimal(uint8_t old, int32_t value, uint8_t flags) {
+  return static_cast<uint8_t>((old & flags) | (value / 10 << 4 | value % 10));
+}
+
+void set_time_code(std::span<uint8_t> message, const EncPicture& picture) {
+  const InternalSettings& settings = picture.params->settings;
+  const double rate = std::max(1.0, static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick);
+  const auto frame = static_cast<uint32_t>(settings.PicNumOffset + picture.display_number) / 2;
+  const TimeCode time = frame_to_timecode(frame, rate, settings.NonStandardRate != 0);
+  uint8_t* item = message.data() + kItems - 1;
+  if (item[0] != kTimeCodeTag) return;
+  item[2] = with_decimal(item[2], time.frames, 0xC0);
+  item[3] = with_decimal(item[3], time.seconds, 0x80);
+  const uint8_t minutes = item[5], hours = item[6];
+  if (is_25_hz_family(rate)) {
+    item[5] = static_cast<uint8_t>(with_decimal(0, time.minutes, 0) | (minutes & 0x40) << 1);
+    item[6] = with_decimal(hours, time.hours, 0xC0);
+  } else {
+    item[5] = with_decimal(minutes, time.minutes, 0x80);
+    item[6] =
+        static_cast<uint8_t>(with_decimal(0, time.hours, 0) | (hours & 0x40) << 1 | (hours & 0x80) >> 1);
+  }
+  // Items that would contradict the new time.
+  for (int i = 1; i <= 6; ++i) {
+    uint8_t* other = item + i * kItemSize;
+    if (other[0] == kBinaryGroupTag || (other[0] >= 98 && other[0] <= 100))
+      std::memset(other, 0xFF, kItemSize - 1);
+  }
+}
+
+// Pictures that carry parameter sets.
+bool needs_parameter_sets(const EncPicture& picture) {
+  const InternalSettings& settings = picture.params->settings;
+  return picture.coding_number == 0 || video_type_has(settings.VideoType, kTypeXavcIntraCbg) ||
+         video_type_has(settings.VideoType, kTypeXavcIntraVbr) ||
+         (video_type_has(settings.VideoType, kTypeRp2027Intra) && settings.WriteSPS != 0 &&
+          settings.WritePPS != 0);
+}
+
+void write_parameter_sets(const EncPicture& picture, BitWriter& out, size_t begin,
+                          std::pmr::memory_resource* memory) {
+  constexpr size_t kArea = 256;
+  const bool start_code = picture.params->settings.AnnexB != 0;
+  BitWriter scratch(memory);
+  write_sps(scratch, out, picture.params->seq, start_code);
+  nal_pad_to_size(out, begin, kArea);
+  const size_t second = out.bytes_written();
+  write_pps(scratch, out, picture.params->seq, *picture.pps, start_code);
+  nal_pad_to_size(out, second, kArea);
+  nal_write_filler(out, 6, start_code);
+}
+
+// The units of a picture: with fields, the second ones begin with the second delimiter.
+std::span<const uint8_t> part_of(const EncPicture& picture) {
+  std::span<const uint8_t> data = picture.source->given_access_unit, rest = data;
+  if (!picture.is_field()) return data;
+  Unit unit;
+  bool slices = false;
+  size_t end = 0;
+  while (next_unit(rest, unit)) {
+    if (slices && !unit.is_slice()) break;
+    slices |= unit.is_slice();
+    end += unit.bytes.size();
+  }
+  return picture.is(kPicFirstField) ? data.first(end) : data.subspan(end);
+}
+
+}  // namespace
+
+bool is_usable_access_unit(std::span<const uint8_t> data, const CodingParams& params) {
+  int pictures = 0, messages = 0;
+  bool in_slices = false;
+  Unit unit;
+  while (next_unit(data, unit)) {
+    if (unit.header >= unit.bytes.size()) return false;
+    if (unit.is_slice()) {
+      pictures += !in_slices;
+    } else if (unit.type() == kNalSei) {
+      messages = in_slices ? 1 : messages + 1;
+      if (messages == 1 && !has_time_code(unit)) return false;
+    } else if (unit.type() == kNalSlice || (in_slices && unit.type() != kNalAccessUnitDelimiter)) {
+      return false;
+    }
+    if (unit.type() == kNalAccessUnitDelimiter) messages = 0;
+    in_slices = unit.is_slice();
+  }
+  return pictures == (params.seq.field_pic_coding ? 2 : 1);
+}
+
+void write_given_access_unit(const EncPicture& picture, BitWriter& out, std::pmr::memory_resource* memory) {
+  const bool needs_sets = needs_parameter_sets(picture);
+  const size_t begin = out.bytes_written();
+  write_access_unit_delimiter(out, kPictureI, picture.params->settings.AnnexB != 0);
+
+  std::span<const uint8_t> data = part_of(picture);
+  Unit unit;
+  bool first = true, first_message = true;
+  while (next_unit(data, unit)) {
+    if (unit.type() == kNalAccessUnitDelimiter) continue;
+    const bool is_set = unit.type() == kNalSps || unit.type() == kNalPps || unit.type() == kNalFiller;
+    if (first && needs_sets && unit.type() != kNalSps) write_parameter_sets(picture, out, begin, memory);
+    first = false;
+    if (is_set && !needs_sets) continue;
+
+    std::pmr::vector<uint8_t> bytes(unit.bytes.begin(), unit.bytes.end(), memory);
+    const std::span<uint8_t> payload = std::span(bytes).subspan(unit.header + 1);
+    if (unit.type() == kNalSei && std::exchange(first_message, false)) set_time_code(payload, picture);
+    if (unit.is_slice()) {
+      // ue(v) of 3 to 5 has five bits.
+      const size_t position = idr_pic_id_position(payload, *picture.params);
+      if (position != 0) bits_overwrite(payload, position, picture.idr_pic_id + 1, 5);
+    }
+    bits_put_bytes(out, bytes);
+  }
 }
 
 }  // namespace h264out

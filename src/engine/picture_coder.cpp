@@ -4,6 +4,7 @@
 
 #include "deblock/deblock.h"
 #include "engine/access_unit.h"
+#include "engine/given_access_unit.h"
 #include "engine/size_gate.h"
 #include "runtime/clock.h"
 #include "settings/video_types.h"
@@ -51,7 +52,11 @@ LoopServices::Fetched PictureCoder::fetch(int slot) {
   last_frame_ = frame;
   in_flight_.push_back(slot);
   if (!frame->given_access_unit.empty()) {
-    take_given_access_unit(j);
+    j.headers = {};
+    bits_reset(j.access_unit);
+    write_given_access_unit(*j.picture, j.access_unit, setup_.memory);
+    j.picture->min_mb_qp = j.picture->max_mb_qp = 1;
+    j.picture->avg_qp = 1;
     return Fetched::kGivenPicture;
   }
   j.picture->recon = dpb_.GetPictureBuffer(*j.picture);

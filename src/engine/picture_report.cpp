@@ -18,7 +18,7 @@ double psnr(double samples, double squared_error, int bit_depth) {
 }  // namespace
 
 PictureReporter::PictureReporter(IVideoCallback& callback, const CodingParams& params, CpuLevel level)
-    : callback_(callback), level_(level), start_ms_(clock_ms()) {
+    : callback_(callback), level_(level), start_ms_(clock_ms()), monitor_(params) {
   statistics_.frame_rate = static_cast<double>(params.settings.TimeScale) / params.settings.NumUnitsInTick;
 }
 
@@ -33,8 +33,11 @@ EncoderStatistics PictureReporter::statistics() const {
 }
 
 void PictureReporter::deliver(EncPictureJob& job, int32_t parallel_pictures) {
-  if (job.picture->params->settings.CalcQuality != 0 && job.picture->recon) measure_quality(*job.picture);
+  if (job.picture->params->settings.CalcQuality != 0 && job.picture->recon)
+    measure_quality(*job.picture);
   add_picture(job, parallel_pictures);
+  monitor_.write(*job.picture, static_cast<uint32_t>(job.access_unit.bits_written()),
+                 statistics_.picture_psnr);
   if (failed_) return;
   send_previews(*job.picture);
   failed_ = !callback_.OnCodedPicture(record_of(job));

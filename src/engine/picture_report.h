@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "engine/picture_job.h"
+#include "engine/quality_monitor.h"
 #include "engine/statistics.h"
 #include "engine/video_callback.h"
 
@@ -35,6 +36,7 @@ class PictureReporter {
   const CpuLevel level_;
   const double start_ms_;
   std::atomic<bool> failed_ = false;
+  QualityMonitor monitor_;
 
   // Over the whole run.
   double squared_errors_[3] = {};

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <h264out/fourcc.h>
 
-#include <numeric>
+#include <algorithm>
 #include <vector>
 
 #include "runtime/memory.h"
@@ -26,8 +26,8 @@ class PreviewTest : public testing::Test {
     frame.Height = kHeight;
     const auto params = derive_coding_params(settings, frame, {}, nullptr, &memory_);
     std::vector<uint16_t> luma(params->luma.stride * kHeight), chroma(params->chroma.stride * kHeight);
-    std::iota(luma.begin(), luma.end(), 1);
-    std::iota(chroma.begin(), chroma.end(), 7);
+    for (size_t i = 0; i < luma.size(); ++i) luma[i] = i % 1021;
+    for (size_t i = 0; i < chroma.size(); ++i) chroma[i] = i % 1019;
     PreviewPicture picture{&preview_, {luma.data(), chroma.data(), chroma.data() + 8}, params.get()};
 
     const int32_t sample = depth > 8 ? 2 : 1;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <random>
 #include <vector>
 
 #include "csc/formats.h"
@@ -29,10 +30,13 @@ inline InternalSettings quick_settings() {
   return settings;
 }
 
-// A picture of one colour in one buffer.
+// A picture in one buffer: of one colour, or with a texture of its own for every seed.
 struct TestPicture {
-  explicit TestPicture(int32_t width = 64, int32_t height = 48, uint8_t value = 128)
-      : samples(static_cast<size_t>(width * height * 3 / 2), value) {
+  explicit TestPicture(int32_t width = 64, int32_t height = 48, uint32_t seed = 0)
+      : samples(static_cast<size_t>(width * height * 3 / 2), 128) {
+    std::mt19937 random(seed);
+    for (int32_t i = 0; i < width * height && seed != 0; ++i)
+      samples[static_cast<size_t>(i)] = static_cast<uint8_t>(i % 4 == 0 ? random() : samples[i - 1]);
     request.frame.width = static_cast<uint32_t>(width);
     request.frame.height = static_cast<uint32_t>(height);
     request.frame.fourcc = csc_fourcc("I420");

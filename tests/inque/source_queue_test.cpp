@@ -64,9 +64,9 @@ TEST(SourceQueue, BringsGroupsIntoCodingOrder) {
 // Whatever the settings, every frame comes out once, with a place in time that a decoder can keep, and the
 // producer never waits for ever.
 TEST(SourceQueue, NeitherLosesFramesNorHangs) {
-  std::mt19937 random(1);
+  std::mt19937 random(77);
   const auto pick = [&](int below) { return static_cast<int32_t>(random() % below); };
-  for (int run = 0; run < 400; ++run) {
+  for (int run = 0; run < 6000; ++run) {
     InternalSettings settings = quick_settings();
     settings.BFramesCount = pick(8);
     settings.BFramesReference = pick(2);
@@ -78,6 +78,8 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
     settings.IDRPeriod = pick(4);
     settings.FixedIntraGrid = pick(2);
     settings.InterlaceMode = pick(3);
+    settings.PulldownMode = pick(9);
+    settings.TopFieldFirst = pick(2);
     settings.EncodingBuffering = settings.Buffering = pick(4) == 0;
     settings.TimeScale = 8 * settings.NumUnitsInTick;
     const int32_t in_flight = 1 + pick(4);
@@ -88,11 +90,14 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
     src_queue_c& queue = *test.queue;
     std::thread host([&, seed = random()] {
       std::mt19937 wishes(seed);
-      TestPicture picture;
+      TestPicture scenes[] = {TestPicture(64, 48, 1), TestPicture(64, 48, 2)};
       for (int group = 0; group < groups; ++group) {
         for (int i = 0; i < frames; ++i) {
+          TestPicture& picture = scenes[wishes() % 8 == 0];
           const uint32_t wish = wishes() % 16;
-          picture.request.type_request = wish < 3 ? static_cast<int32_t>(wish + 3) : kRequestNone;
+          static constexpr TypeRequest kWishes[] = {kRequestIntra, kRequestIdr, kRequestIdrUnlessNear};
+          picture.request.type_request = wish < 3 ? kWishes[wish] : kRequestNone;
+          picture.request.pic_struct = static_cast<uint8_t>(wishes() % 9);
           EXPECT_EQ(queue.PutFrame(picture.request), src_queue_c::kOk);
         }
         queue.Flush();
@@ -102,12 +107,19 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
     // As the loop does: frames go back when as many are in flight as there may be, or the input has ended.
     std::vector<SourceFrame*> taken;
     int out = 0;
+    uint32_t coded_tick = 0;
+    std::optional<int32_t> delay;
     while (out < groups * frames) {
       const uint64_t seen = test.bell.count();
       SourceFrame* frame = nullptr;
       if (taken.size() < static_cast<size_t>(in_flight)) frame = queue.GetFrame();
       if (frame) {
         EXPECT_EQ(frame->idr, frame->display_index == 0);
+        const auto shown = static_cast<int32_t>(
+            coded_tick + static_cast<uint32_t>(frame->timing.output_delay) - frame->timing.tick);
+        EXPECT_EQ(shown, delay.value_or(shown)) << "frame " << frame->input_number << " is shown late";
+        delay = shown;
+        coded_tick += frame->field_count;
         taken.push_back(frame);
       } else if (taken.size() == static_cast<size_t>(in_flight) || (!taken.empty() && queue.Ended())) {
         queue.ReleaseFrame(taken.front());

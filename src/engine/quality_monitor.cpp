@@ -1,0 +1,127 @@
+#include "engine/quality_monitor.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstddef>
+#include <thread>
+
+namespace h264out {
+namespace {
+
+constexpr char kBlockName[] = "/PsnrQuality";
+
+struct Record {
+  float psnr_y, psnr_u, psnr_v;
+  uint32_t bits;
+  uint32_t activity;  // mean of the masking values
+  uint32_t fullness;
+  uint32_t reserved;
+  uint8_t detail;  // 0 to 100
+  uint8_t type;
+  uint8_t qp;
+  uint8_t reserved2;
+};
+static_assert(sizeof(Record) == 32);
+
+}  // namespace
+
+// As the monitor lays it out.
+struct QualityMonitor::Block {
+  uint32_t size;  // written by the monitor, as the next three
+  uint32_t capacity;
+  std::atomic<uint32_t> busy;  // it is reading
+  uint32_t header_words;
+  uint32_t reserved[12];
+  uint32_t pictures;
+  uint32_t count[3];  // by type: I, P, B
+  uint32_t mean_bits[3];
+  uint32_t width, height;
+  uint32_t reserved2[7];
+  Record records[1];
+};
+
+bool QualityMonitor::is_present() {
+  const int file = shm_open(kBlockName, O_RDWR, 0);
+  if (file >= 0) ::close(file);
+  return file >= 0;
+}
+
+QualityMonitor::QualityMonitor(const CodingParams& params) {
+  static_assert(offsetof(Block, pictures) == 64 && offsetof(Block, width) == 92 &&
+                offsetof(Block, records) == 128);
+  const int file = shm_open(kBlockName, O_RDWR, 0);
+  if (file < 0) return;
+  struct stat status;
+  const bool own = fstat(file, &status) == 0 && status.st_uid == geteuid() &&
+                   status.st_size >= static_cast<off_t>(offsetof(Block, records));
+  void* const memory =
+      own ? mmap(nullptr, static_cast<size_t>(status.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
+          : MAP_FAILED;
+  ::close(file);
+  if (memory == MAP_FAILED) return;
+  block_ = static_cast<Block*>(memory);
+  size_ = static_cast<size_t>(status.st_size);
+  // What the monitor says of its block counts only as far as there is memory.
+  capacity_ =
+      std::min(block_->capacity, static_cast<uint32_t>((size_ - offsetof(Block, records)) / sizeof(Record)));
+  event_ = sem_open("/PsnrQualityEvent", 0);
+  if (event_ == SEM_FAILED) event_ = nullptr;
+  block_->pictures = 0;
+  block_->width = static_cast<uint32_t>(params.luma.aligned_width);
+  block_->height = static_cast<uint32_t>(params.luma.aligned_height);
+}
+
+QualityMonitor::~QualityMonitor() {
+  close();
+}
+
+void QualityMonitor::close() {
+  if (block_) munmap(block_, size_);
+  if (event_) sem_close(event_);
+  block_ = nullptr;
+  event_ = nullptr;
+}
+
+void QualityMonitor::write(const EncPicture& picture, uint32_t bits, const QualityFigures& psnr) {
+  if (!block_) return;
+  if (block_->pictures == 0) {
+    std::fill_n(block_->count, 3, 0u);
+    std::fill_n(block_->mean_bits, 3, 0u);
+  }
+  if (block_->pictures < capacity_)
+    block_->records[block_->pictures] = {
+        static_cast<float>(psnr.y),
+        static_cast<float>(psnr.u),
+        static_cast<float>(psnr.v),
+        bits,
+        picture.source->masking_mean,
+        picture.cpb_fullness_begin,
+        0,
+        static_cast<uint8_t>(std::min(picture.source->high_frequency_ratio, 100u)),
+        static_cast<uint8_t>(picture.type),
+        static_cast<uint8_t>(picture.avg_qp),
+        0};
+  if (picture.type <= kPictureB) {
+    uint32_t& count = block_->count[picture.type];
+    uint32_t& mean = block_->mean_bits[picture.type];
+    mean = static_cast<uint32_t>((uint64_t{mean} * count + bits) / (uint64_t{count} + 1));
+    ++count;
+  }
+  ++block_->pictures;
+  if (event_) sem_post(event_);
+
+  using namespace std::chrono_literals;
+  for (int i = 0; i < 200; ++i) {
+    if (block_->busy == 0) return;
+    std::this_thread::sleep_for(5ms);
+  }
+  close();
+}
+
+}  // namespace h264out
