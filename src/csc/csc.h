@@ -45,8 +45,7 @@ struct CscSiting {
 
 enum CscFrameFlags : uint32_t {
   CSC_FRAME_PROGRESSIVE = 0x1,  // without it the two fields are filtered apart
-  CSC_FRAME_FULL_RANGE =
-      0x4,  // black is 0 and white the largest code; without it 16 and 235, scaled to the depth
+  CSC_FRAME_FULL_RANGE = 0x4,   // from 0 to the largest code; without it from 16 to 235, scaled to the depth
 };
 
 // One frame. Its planes stay the caller's; those of a source are only read.
@@ -71,25 +70,25 @@ struct CscFrameDesc {
 };
 
 enum CscOptionBits : uint32_t {
-  CSC_OPT_FLOAT = 0x1,           // colours are computed in float instead of fixed point
-  CSC_OPT_FIELD_SWAP = 0x2,      // rows 2k and 2k + 1 change places
-  CSC_OPT_NO_SSE2 = 0x4,         // the plain kernels alone; those for float then round as at the end of a row
-  CSC_OPT_NO_SSE41 = 0x8,        // no kernels of this level or above
-  CSC_OPT_SINGLE_THREAD = 0x10,  // everything runs on the calling thread
+  CSC_OPT_FLOAT = 0x1,            // colours are computed in float instead of fixed point
+  CSC_OPT_FIELD_SWAP = 0x2,       // rows 2k and 2k + 1 change places
+  CSC_OPT_NO_SSE2 = 0x4,          // plain kernels alone; floats are then rounded as at the end of a row
+  CSC_OPT_NO_SSE41 = 0x8,         // no kernels of this level or above
+  CSC_OPT_SINGLE_THREAD = 0x10,   // everything runs on the calling thread
   CSC_OPT_KEEP_POSITIONS = 0x40,  // chroma is sited as the frames' sample_pos say, not centred
   CSC_OPT_NO_AVX2 = 0x100,        // no kernels of this level
 };
 
 struct CscOptions {
   uint32_t option_bits = 0;  // CscOptionBits
-  int32_t filter =
-      0;  // for resizing: 1 Lanczos, 2 Mitchell-Netravali, 3 quadratic, 4, 5 Gaussian, else cubic
-  uint32_t chroma_v_mode =
-      0;  // deinterlacing, of luma too: 1 blends the fields, 2 keeps the even rows, 3 the odd
+  // The curve of filters: 1 Lanczos, 2 Mitchell-Netravali, 3 quadratic, 4 and 5 Gaussian, else cubic.
+  int32_t filter = 0;
+  // Deinterlacing, of luma too: 1 blends the fields, 2 keeps the even rows, 3 the odd ones.
+  uint32_t chroma_v_mode = 0;
   int32_t luma_offset = 0;      // -100 to 100: per cent of half the range, added to luma
   bool square_chroma = false;   // sources with unequal horizontal and vertical sampling pass through 4:4:4
   bool flip = false;            // the picture is written upside down
-  int32_t threads = 0;          // stripes; 0: as many as there are processors
+  int32_t threads = 0;          // stripes of the picture; 0: as many as there are processors
   int32_t sharpen = 0;          // -100 (soft) to 100, of luma
   bool gamma22 = false;         // RGB from and to CIE XYZ has a gamma of 2.2 instead of the sRGB curve
   uint32_t ref_white_mode = 0;  // 0: white of CIE XYZ has 48 cd/m2; 1: refused; else ref_white

@@ -191,8 +191,14 @@ constexpr uint32_t divide_up(uint32_t value, uint32_t divisor) {
   return value / divisor + (value % divisor != 0);
 }
 
-constexpr int64_t round_up_16(int64_t value) {
-  return (value + 15) & ~int64_t{15};
+constexpr int64_t round_up(int64_t value, int64_t unit) {
+  return (value + unit - 1) / unit * unit;
+}
+
+// Lines without gaps. Those of v210 are padded to whole groups of 48 pixels.
+int64_t shortest_line(CscFormat format, uint32_t width) {
+  const auto bytes = static_cast<int64_t>(csc_format_info(format).row_bytes(0, width));
+  return format == F::kV210 ? round_up(bytes, 128) : bytes;
 }
 
 }  // namespace
@@ -245,31 +251,23 @@ std::optional<CscPlaneLayout> csc_plane_layout(uint32_t fourcc, uint32_t width, 
   if (!csc_frame_size_fits(fourcc, width, height)) return std::nullopt;
   const CscFourcc& code = *csc_find_fourcc(fourcc);
   const CscFormatInfo& info = csc_format_info(code.format);
+  const int64_t luma = line_size != 0 ? line_size : shortest_line(code.format, width);
+  if (height > INT32_MAX || std::abs(luma) > INT32_MAX / int64_t{height}) return std::nullopt;
 
-  int64_t first = line_size;
-  if (first == 0) {
-    first = static_cast<int64_t>(info.row_bytes(0, width));
-    if (code.format == F::kV210) first = (first + 127) & ~int64_t{127};
-  }
-  if (height > INT32_MAX || std::abs(first) > INT32_MAX / int64_t{height}) return std::nullopt;
-  // The other line sizes keep their proportion to the first.
-  const auto unit = [&](uint32_t plane) { return static_cast<int64_t>(info.row_bytes(plane, 8)); };
-  const int64_t other = code.placement == CscFourcc::kDense ? first * unit(1) / unit(0) : first;
-  const int64_t luma_rows = code.placement == CscFourcc::kAligned ? round_up_16(height) : int64_t{height};
-  const int64_t chroma_height = info.plane_rows(1, height);
-  const int64_t chroma_rows =
-      code.placement == CscFourcc::kAligned ? round_up_16(chroma_height) : chroma_height;
+  // Dense planes keep the proportion of their rows.
+  const auto proportion = [&](uint32_t plane) { return static_cast<int64_t>(info.row_bytes(plane, 8)); };
+  const int64_t chroma = code.placement == CscFourcc::kDense ? luma * proportion(1) / proportion(0) : luma;
+  const int64_t unit = code.placement == CscFourcc::kAligned ? 16 : 1;
+  const int64_t chroma_rows = info.plane_rows(1, height);
+  const int64_t second = luma * round_up(height, unit);
+  const int64_t third =
+      second + (code.placement == CscFourcc::kSideBySide ? luma / 2 : chroma * round_up(chroma_rows, unit));
 
   CscPlaneLayout layout{width, height, fourcc, info.planes()};
-  const std::array<int64_t, 3> lines{first, other, other};
-  const int64_t chroma = first * luma_rows;
-  const std::array<int64_t, 3> offsets{
-      0, chroma, chroma + (code.placement == CscFourcc::kSideBySide ? first / 2 : other * chroma_rows)};
-  const uint32_t last = layout.planes - 1;
-  const int64_t last_rows = last == 0 ? int64_t{height} : chroma_height;
-  const int64_t size = code.placement == CscFourcc::kSideBySide
-                           ? std::abs(chroma) + std::abs(first) * chroma_height
-                           : std::abs(offsets[last]) + std::abs(lines[last]) * last_rows;
+  const int64_t lines[] = {luma, chroma, chroma};
+  const int64_t offsets[] = {0, second, third};
+  const int64_t last_rows = layout.planes == 1 ? int64_t{height} : chroma_rows;
+  const int64_t size = std::abs(offsets[layout.planes - 1]) + std::abs(lines[layout.planes - 1]) * last_rows;
   if (size > INT32_MAX) return std::nullopt;
   for (uint32_t plane = 0; plane < layout.planes; plane++) {
     layout.line_size[plane] = static_cast<int32_t>(lines[plane]);

@@ -57,11 +57,10 @@ CscFormat csc_coding_format(uint32_t chroma_format_idc, uint32_t bit_depth);
 struct CscFourcc {
   uint32_t code = 0;
   CscFormat format = CscFormat::kNone;
-  bool exchanged = false;      // planes are given as Y, Cb, Cr
-  bool limited_range = false;  // names the limited range of a layout that has a code for the full one too
-  bool full_range_input =
-      false;             // frames to be encoded have the full range unless the settings say otherwise
-  bool preview = false;  // hosts may ask for previews in it
+  bool exchanged = false;         // planes are given as Y, Cb, Cr
+  bool limited_range = false;     // names the limited range of a layout that has a code for the full one too
+  bool full_range_input = false;  // of frames to be encoded, unless the settings say otherwise
+  bool preview = false;           // hosts may ask for previews in it
   // Of chroma planes in one buffer with luma: one behind the other without gaps; with the line size of luma,
   // each beginning at a multiple of 16 lines; or side by side in the lines of luma.
   enum Placement : uint8_t { kDense, kAligned, kSideBySide } placement = kDense;
@@ -89,7 +88,7 @@ struct CscPlaneLayout {
   uint32_t planes = 0;
   std::array<int32_t, 3> line_size{};
   std::array<int32_t, 3> offset{};  // from the first line of the picture
-  uint32_t size = 0;                // of the buffer in bytes
+  uint32_t size = 0;                // bytes that the buffer has at most
 };
 
 // The usual layout. `line_size` is that of the first plane, negative where the picture lies upside down, and

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bitset>
 #include <initializer_list>
 
 namespace h264out {
@@ -32,7 +31,7 @@ class Pairs {
   static constexpr size_t index(CscFormat from, CscFormat to) {
     return static_cast<size_t>(from) * kCscFormatCount + static_cast<size_t>(to);
   }
-  std::array<bool, kCscFormatCount * kCscFormatCount> direct_{};
+  std::array<bool, size_t{kCscFormatCount} * kCscFormatCount> direct_{};
 };
 
 constexpr CscFormat next_depth(CscFormat format) {

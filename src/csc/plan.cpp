@@ -7,8 +7,6 @@
 namespace h264out {
 namespace {
 
-using F = CscFormat;
-
 void set_levels(PictureState& state, uint32_t plane) {
   ComponentState& component = state.components[plane];
   const uint32_t scale = 1u << (component.depth - 8);
@@ -229,7 +227,7 @@ CscResult Planner::run() {
 size_t PictureState::row_bytes(uint32_t plane) const {
   const ComponentState& component = components[plane];
   if (format != CscFormat::kNone) return csc_format_info(format).row_bytes(plane, component.width);
-  return component.samples() * (component.depth > 8 ? size_t{2} : size_t{1});
+  return component.samples() * (component.has_words() ? size_t{2} : size_t{1});
 }
 
 PictureState state_of(const CscFrameDesc& frame) {
@@ -240,6 +238,21 @@ PictureState state_of(const CscFrameDesc& frame) {
       state.components[2] = {frame.width, frame.height, info.chroma_v, info.chroma_h, info.depth};
   set_levels(state);
   return state;
+}
+
+bool is_for_chroma_alone(const PlannedStage& planned) {
+  const auto is_semi_planar = [](const PictureState& picture) {
+    return csc_format_info(picture.format).packing == CscPacking::kSemiPlanar;
+  };
+  return planned.kind == StageKind::kConvert &&
+         (is_semi_planar(planned.before) || is_semi_planar(planned.after));
+}
+
+PlaneSpan planes_of(const PlannedStage& planned, const PictureState& picture) {
+  if (planned.kind != StageKind::kConvert && planned.kind != StageKind::kChangeStandard) {
+    return {planned.plane, planned.plane + 1u};
+  }
+  return {is_for_chroma_alone(planned) ? 1u : 0u, csc_format_info(picture.format).planes()};
 }
 
 CscFormat planar_twin(CscFormat format) {

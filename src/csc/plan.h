@@ -24,6 +24,8 @@ struct ComponentState {
 
   uint32_t samples() const { return (width + h - 1) / h; }
   uint32_t rows() const { return (height + v - 1) / v; }
+  int32_t largest_code() const { return (1 << depth) - 1; }
+  bool has_words() const { return depth > 8; }  // of 16 bits, else bytes
 };
 
 struct PictureState {
@@ -75,6 +77,17 @@ struct PlannedStage {
 };
 
 using Plan = std::pmr::vector<PlannedStage>;
+
+// Whether a conversion leaves luma out: between semi-planar layouts and their planar twins it passes by.
+bool is_for_chroma_alone(const PlannedStage& planned);
+
+// Planes `first` to before `end`.
+struct PlaneSpan {
+  uint32_t first = 0;
+  uint32_t end = 0;
+};
+// Those that a stage reads of the picture before it, or writes of the picture after it.
+PlaneSpan planes_of(const PlannedStage& planned, const PictureState& picture);
 
 // The stages that turn `source` into `destination`, both valid and with complete colours. Planes that no
 // stage touches are copied. Throws std::bad_alloc.

@@ -1,24 +1,13 @@
 #include "csc/stages.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
-#include "csc/colour.h"
-#include "csc/pairs.h"
+#include "csc/conversion.h"
 #include "csc/range.h"
 
 namespace h264out {
 namespace {
-
-bool is_deep(const ComponentState& component) {
-  return component.depth > 8;
-}
-int32_t largest_code(const ComponentState& component) {
-  return (1 << component.depth) - 1;
-}
-
-// ---- What stages do
 
 class Convert final : public Stage {
  public:
@@ -51,14 +40,15 @@ class FilterColumns final : public Stage {
         design_(std::move(design)),
         cycle_(cycle_of(design_, after)),
         width_(static_cast<int32_t>(after.samples())),
-        deep_(is_deep(after)),
+        deep_(after.has_words()),
         fields_(fields),
         first_(first),
         end_(end) {}
 
   int32_t inputs(int32_t row, RowRef* rows) const override {
     const int32_t distance = fields_ == Fields::kTogether || fields_ == Fields::kBlended ? 1 : 2;
-    const int32_t parity = fields_ == Fields::kApart ? row % 2 : fields_ == Fields::kOddKept ? 1 : 0;
+    const int32_t field = fields_ == Fields::kApart ? row % 2 : fields_ == Fields::kOddKept ? 1 : 0;
+    const int32_t parity = std::min(field, end_ - 1);  // a single row is in no odd field
     const int32_t last = (end_ - 1 - parity) / distance;
     const int32_t number = cycle_row(row);
     const int32_t top = number / cycle_.phases * cycle_.step + cycle_.taps[number % cycle_.phases].first;
@@ -72,7 +62,7 @@ class FilterColumns final : public Stage {
 
   void make_row(const CscKernels& kernels, int32_t row, uint8_t* const to[3],
                 const uint8_t* const from[kMostInputs], uint8_t*) const override {
-    kernels.filter_rows[deep_](cycle_, cycle_row(row) % cycle_.phases, to[0], from, width_);
+    kernels.filter_columns[deep_](cycle_, cycle_row(row) % cycle_.phases, to[0], from, width_);
   }
 
  private:
@@ -97,7 +87,7 @@ class FilterRows final : public Stage {
         cycle_(cycle_of(design_, after)),
         from_width_(static_cast<int32_t>(before.samples())),
         to_width_(static_cast<int32_t>(after.samples())),
-        deep_(is_deep(after)) {}
+        deep_(after.has_words()) {}
 
   void make_row(const CscKernels& kernels, int32_t, uint8_t* const to[3],
                 const uint8_t* const from[kMostInputs], uint8_t* scratch) const override {
@@ -121,8 +111,8 @@ class ChangeRange final : public Stage {
       : Stage(planes),
         change_(range_change(before, after)),
         width_(static_cast<int32_t>(after.samples())),
-        from_deep_(is_deep(before)),
-        to_deep_(is_deep(after)) {}
+        from_deep_(before.has_words()),
+        to_deep_(after.has_words()) {}
 
   void make_row(const CscKernels& kernels, int32_t, uint8_t* const to[3],
                 const uint8_t* const from[kMostInputs], uint8_t*) const override {
@@ -140,10 +130,10 @@ class AddOffset final : public Stage {
  public:
   AddOffset(std::span<const PlaneRef> planes, const ComponentState& luma, int32_t percent)
       : Stage(planes),
-        offset_(largest_code(luma) / 2 * std::clamp(percent, -100, 100) / 100),
-        largest_(largest_code(luma)),
+        offset_(luma.largest_code() / 2 * std::clamp(percent, -100, 100) / 100),
+        largest_(luma.largest_code()),
         width_(static_cast<int32_t>(luma.samples())),
-        deep_(is_deep(luma)) {}
+        deep_(luma.has_words()) {}
 
   void make_row(const CscKernels& kernels, int32_t, uint8_t* const to[3],
                 const uint8_t* const from[kMostInputs], uint8_t*) const override {
@@ -160,7 +150,7 @@ class AddOffset final : public Stage {
 // Softening has a third of the strength of sharpening.
 int32_t sharpening_gain(int32_t strength) {
   const int32_t limited = std::clamp(strength, -100, 100);
-  return static_cast<int32_t>(static_cast<float>(limited > 0 ? 3 * limited : limited) * 0.32f + 0.5f);
+  return (32 * (limited > 0 ? 3 * limited : limited) + 50) / 100;
 }
 
 class Sharpen final : public Stage {
@@ -168,10 +158,10 @@ class Sharpen final : public Stage {
   Sharpen(std::span<const PlaneRef> planes, const ComponentState& luma, int32_t strength)
       : Stage(planes),
         gain_(sharpening_gain(strength)),
-        largest_(largest_code(luma)),
+        largest_(luma.largest_code()),
         width_(static_cast<int32_t>(luma.samples())),
         rows_(static_cast<int32_t>(luma.rows())),
-        deep_(is_deep(luma)) {}
+        deep_(luma.has_words()) {}
 
   int32_t inputs(int32_t row, RowRef* rows) const override {
     for (int32_t i = 0; i < 3; i++) rows[i] = {first_plane(), std::clamp(row - 1 + i, 0, rows_ - 1)};
@@ -202,7 +192,7 @@ class CopyRows final : public Stage {
     // Whoever reads a deep plane relies on its depth; a host may have left anything in the upper bits.
     const bool planar =
         picture.format == CscFormat::kNone || csc_format_info(picture.format).packing == CscPacking::kPlanar;
-    if (planar && is_deep(component)) largest_ = largest_code(component);
+    if (planar && component.has_words()) largest_ = component.largest_code();
   }
 
   int32_t inputs(int32_t row, RowRef* rows) const override {
@@ -226,36 +216,7 @@ class CopyRows final : public Stage {
   int32_t largest_ = 0;
 };
 
-// ---- How they are set up
-
-// Between semi-planar layouts and their planar twins luma passes by.
-bool converts_chroma_alone(const PlannedStage& planned) {
-  const auto is_semi_planar = [](const PictureState& picture) {
-    return csc_format_info(picture.format).packing == CscPacking::kSemiPlanar;
-  };
-  return planned.kind == StageKind::kConvert &&
-         (is_semi_planar(planned.before) || is_semi_planar(planned.after));
-}
-
-void set_units(RowUnit units[3], const PlannedStage& planned, const PictureState& picture) {
-  const CscFormatInfo& info = csc_format_info(picture.format);
-  // A row is as long as it has samples of luma, or of chroma where that is alone.
-  const uint32_t pixels = converts_chroma_alone(planned) ? info.chroma_h : info.luma_h;
-  const PlaneSpan planes = planes_of(planned, picture);
-  for (uint32_t plane = planes.first; plane < planes.end; plane++) {
-    const CscFormatInfo::Unit unit = info.unit(plane);
-    *units++ = {unit.bytes, static_cast<uint8_t>(std::max(1u, unit.pixels / pixels))};
-  }
-}
-
 }  // namespace
-
-PlaneSpan planes_of(const PlannedStage& planned, const PictureState& picture) {
-  if (planned.kind != StageKind::kConvert && planned.kind != StageKind::kChangeStandard) {
-    return {planned.plane, planned.plane + 1u};
-  }
-  return {converts_chroma_alone(planned) ? 1u : 0u, csc_format_info(picture.format).planes()};
-}
 
 Stage::Stage(std::span<const PlaneRef> planes) : plane_count_(static_cast<int32_t>(planes.size())) {
   std::ranges::copy(planes, planes_.begin());
@@ -296,101 +257,9 @@ Owned<Stage> StageMaker::make_copy(const PictureState& picture, PlaneRef plane) 
 }
 
 Owned<Stage> StageMaker::make_conversion(const PlannedStage& planned, std::span<const PlaneRef> planes) {
-  const PictureState& before = planned.before;
-  const PictureState& after = planned.after;
-  Conversion conversion;
-  conversion.from = before.format;
-  conversion.to = after.format;
-  conversion.chroma = converts_chroma_alone(planned);
-  set_units(conversion.from_unit, planned, before);
-  set_units(conversion.to_unit, planned, after);
-  conversion.largest = static_cast<uint16_t>(largest_code(before.components[0]));
-
-  const bool in_float = (options_.option_bits & CSC_OPT_FLOAT) != 0;
-  choose_steps(conversion, in_float);
-  if ((options_.option_bits & CSC_OPT_NO_SSE2) != 0) conversion.main_pixels = 0;
-  set_numbers(conversion.numbers, planned, in_float);
-  const ComponentState& counted = after.components[conversion.chroma ? 1 : 0];
-  return make_owned<Convert>(memory_, planes, conversion, static_cast<int32_t>(counted.samples()));
-}
-
-void StageMaker::set_numbers(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float) {
-  const PictureState& before = planned.before;
-  const PictureState& after = planned.after;
-  const ComponentState& luma = after.components[0];
-  const ComponentState& chroma = after.components[1];
-  const bool deep = is_deep(luma);
-  const int32_t largest = largest_code(luma);
-  numbers.centre = 1 << (luma.depth - 1);
-  numbers.ycc_low = static_cast<int32_t>(luma.black);
-  numbers.luma_high = static_cast<int32_t>(luma.white);
-  numbers.chroma_high = static_cast<int32_t>(chroma.white);
-  numbers.rgb_high = largest;
-  numbers.scale = numbers.tail_scale = static_cast<float>(largest);
-  if (planned.kind == StageKind::kChangeStandard) {
-    if (after.model == CscModel::kRgb) numbers.centre = 0;
-    return set_standard_change(numbers, source_.colour, destination_.colour, after.model, deep);
-  }
-  if (before.model == after.model) {
-    numbers.luma_black = static_cast<float>(luma.black);
-    numbers.luma_span = static_cast<float>(luma.white - luma.black);
-    numbers.chroma_centre = static_cast<float>(chroma.black + chroma.white) / 2;
-    numbers.chroma_span = static_cast<float>(chroma.white - chroma.black);
-    return;
-  }
-  if (after.model == CscModel::kYcc) {
-    numbers.to_ycc = rgb_to_ycc_numbers(source_.colour, destination_.colour, deep);
-  }
-  if (before.model == CscModel::kYcc) {
-    numbers.to_rgb = ycc_to_rgb_numbers(source_.colour, destination_.colour, deep);
-  }
-  if (after.model == CscModel::kRgb) {
-    numbers.rgb_low = static_cast<int32_t>(luma.black);
-    numbers.rgb_high = static_cast<int32_t>(luma.white);
-  }
-  if (before.model == CscModel::kXyz) set_numbers_from_xyz(numbers, planned, in_float);
-  if (after.model == CscModel::kXyz) set_numbers_to_xyz(numbers, planned, in_float);
-}
-
-// Through linear light and RGB, with codes or with 1 as its largest value.
-void StageMaker::set_numbers_from_xyz(ConversionNumbers& numbers, const PlannedStage& planned,
-                                      bool in_float) {
-  const uint32_t depth = planned.before.components[0].depth;
-  const auto largest = static_cast<float>(largest_code(planned.before.components[0]));
-  set_xyz_to_rgb(numbers);
-  numbers.decoded = tables_.xyz_to_linear(depth, white());
-  if (planned.after.format == CscFormat::kB32F) {
-    numbers.encoded = tables_.linear_to_rgb(1, static_cast<float>(numbers.rgb_low) / largest,
-                                            static_cast<float>(numbers.rgb_high) / largest, options_.gamma22);
-  } else if (planned.after.model == CscModel::kRgb) {
-    numbers.encoded = tables_.linear_to_rgb(largest, static_cast<float>(numbers.rgb_low),
-                                            static_cast<float>(numbers.rgb_high), options_.gamma22);
-  } else {
-    const bool as_codes = depth == 8 && !in_float;
-    numbers.encoded = tables_.linear_to_rgb(as_codes ? largest : 1, 0, largest, options_.gamma22);
-  }
-}
-
-void StageMaker::set_numbers_to_xyz(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float) {
-  const uint32_t depth = planned.after.components[0].depth;
-  const bool from_ycc = planned.before.model == CscModel::kYcc;
-  const bool from_reals =
-      planned.before.format == CscFormat::kB32F || planned.before.format == CscFormat::kY32F;
-  set_rgb_to_xyz(numbers);
-  if (!in_float && !(from_ycc && depth > 8)) {
-    numbers.fixed_linear = tables_.rgb_to_linear_fixed(1u << depth, options_.gamma22);
-    numbers.fixed_encoded = tables_.linear_to_xyz_fixed(depth, white());
-    return;
-  }
-  numbers.encoded = tables_.linear_to_xyz(depth, white());
-  if (!from_ycc && !from_reals) {
-    numbers.decoded = tables_.rgb_to_linear(1u << depth, options_.gamma22);
-    return;
-  }
-  numbers.linear = tables_.rgb_to_linear(65536, options_.gamma22);
-  numbers.scale = numbers.tail_scale = from_reals ? 65535 : 65535 / numbers.scale;
-  // The main part of 8-bit rows takes the simpler factor.
-  if (!from_reals && depth == 8) numbers.scale = 256;
+  const ConversionMaker maker{source_.colour, destination_.colour, options_, tables_};
+  const ComponentState& counted = planned.after.components[is_for_chroma_alone(planned) ? 1 : 0];
+  return make_owned<Convert>(memory_, planes, maker.make(planned), static_cast<int32_t>(counted.samples()));
 }
 
 Owned<Stage> StageMaker::make_column_filter(const PlannedStage& planned, std::span<const PlaneRef> planes) {
@@ -402,7 +271,8 @@ Owned<Stage> StageMaker::make_column_filter(const PlannedStage& planned, std::sp
   if (planned.kind == StageKind::kScaleV) {
     design_resizing(design, before.rows(), after.rows(), curve);
   } else if (planned.fields == Fields::kEvenKept || planned.fields == Fields::kOddKept) {
-    design_from_field(design, before.v, after.v, planned.fields == Fields::kOddKept, curve, is_deep(after));
+    design_from_field(design, before.v, after.v, planned.fields == Fields::kOddKept, curve,
+                      after.has_words());
   } else {
     design_resampling(design, planned, before.v, after.v, &CscSiting::vertical, curve);
   }
@@ -444,7 +314,7 @@ void StageMaker::design_resampling(FilterDesign& design, const PlannedStage& pla
     offset = static_cast<float>(ratio) * destination_.sample_pos[chroma].*direction -
              source_.sample_pos[chroma].*direction;
   }
-  const bool deep = is_deep(planned.after.components[planned.plane]);
+  const bool deep = planned.after.components[planned.plane].has_words();
   (enlarges ? design_enlarging : design_shrinking)(design, ratio, offset, curve, deep);
 }
 

@@ -25,14 +25,6 @@ struct RowRef {
   int32_t row = 0;
 };
 
-// Planes `first` to before `end`.
-struct PlaneSpan {
-  uint32_t first = 0;
-  uint32_t end = 0;
-};
-// Those that a stage reads of the picture before it, or writes of the picture after it.
-PlaneSpan planes_of(const PlannedStage& planned, const PictureState& picture);
-
 // One stage of a conversion, ready to run. Threads share it.
 class Stage {
  public:
@@ -71,17 +63,12 @@ class StageMaker {
 
  private:
   Owned<Stage> make_conversion(const PlannedStage& planned, std::span<const PlaneRef> planes);
-  void set_numbers(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float);
-  void set_numbers_from_xyz(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float);
-  void set_numbers_to_xyz(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float);
   Owned<Stage> make_column_filter(const PlannedStage& planned, std::span<const PlaneRef> planes);
   Owned<Stage> make_row_filter(const PlannedStage& planned, std::span<const PlaneRef> planes);
 
   // From a sample for every `from` pixels or rows to one for every `to`.
   void design_resampling(FilterDesign& design, const PlannedStage& planned, uint32_t from, uint32_t to,
                          float CscSiting::*direction, FilterCurve curve) const;
-  // Luminance of the white of CIE XYZ.
-  float white() const { return options_.ref_white_mode != 0 ? options_.ref_white : 48.0f; }
 
   const CscFrameDesc& source_;
   const CscFrameDesc& destination_;

@@ -1,147 +1,150 @@
 #include "deblock/kernels.h"
 
+#include "pixel/vec.h"
+
+// Lane i of a register is line i of the edge. What a filter leaves alone is stored as it was.
+
 namespace h264out::H264OUT_LEVEL {
 namespace {
 
-constexpr int kLines = 16;
-
-inline int16_t absolute(int16_t v) {
-  return v < 0 ? static_cast<int16_t>(-v) : v;
+// All bits of the lanes in which a is less than b.
+inline I16 less(const I16& a, const I16& b) {
+  return each(a, b, [](auto x, auto y) {
+    const decltype(x) zero = {};
+    return decltype(x)(x < y ? zero - 1 : zero);
+  });
 }
-inline int16_t clipped(int16_t v, int16_t low, int16_t high) {
-  return v < low ? low : v > high ? high : v;
+
+inline I16 operator&(const I16& a, const I16& b) {
+  return each(a, b, [](auto x, auto y) { return decltype(x)(x & y); });
 }
 
-// Samples across the edge, line by line.
-struct Lines {
-  alignas(32) int16_t p3[kLines], p2[kLines], p1[kLines], p0[kLines], q0[kLines], q1[kLines], q2[kLines],
-      q3[kLines];
+inline I16 choose(const I16& mask, const I16& a, const I16& b) {
+  return b ^ (mask & (a ^ b));
+}
+
+inline I16 clip(const I16& value, const I16& low, const I16& high) {
+  return min(max(value, low), high);
+}
+
+// Samples across the edge.
+struct Samples {
+  I16 p3, p2, p1, p0, q0, q1, q2, q3;
 };
 
-// All lines at once, so that the compiler can keep them in vectors: what is not filtered keeps its value.
+struct Thresholds {
+  I16 alpha, beta, max;
+  I16 tc0;
+};
+
+inline I16 is_filtered(const Samples& s, const Thresholds& t) {
+  return less(splat<int16_t>(-1), t.tc0) & less(abs(s.p0 - s.q0), t.alpha) & less(abs(s.p1 - s.p0), t.beta) &
+         less(abs(s.q1 - s.q0), t.beta);
+}
+
 template <bool Chroma>
-void filter_normal(Lines& s, const EdgeFilter& edge) {
-  const int16_t alpha = edge.alpha, beta = edge.beta, max = edge.max;
-  for (int i = 0; i < kLines; ++i) {
-    const int16_t p2 = s.p2[i], p1 = s.p1[i], p0 = s.p0[i], q0 = s.q0[i], q1 = s.q1[i], q2 = s.q2[i];
-    const int16_t tc0 = edge.tc0[i];
-    const int16_t on =
-        (tc0 >= 0) & (absolute(p0 - q0) < alpha) & (absolute(p1 - p0) < beta) & (absolute(q1 - q0) < beta);
-    const int16_t ap = absolute(p2 - p0) < beta, aq = absolute(q2 - q0) < beta;
-    const int16_t tc = Chroma ? tc0 + 1 : tc0 + ap + aq;
-    const int16_t delta = clipped(static_cast<int16_t>((((q0 - p0) * 4) + (p1 - q1) + 4) >> 3), -tc, tc);
-    s.p0[i] = on ? clipped(p0 + delta, 0, max) : p0;
-    s.q0[i] = on ? clipped(q0 - delta, 0, max) : q0;
-    if constexpr (!Chroma) {
-      const int16_t middle = static_cast<int16_t>((p0 + q0 + 1) >> 1);
-      const int16_t dp = clipped(static_cast<int16_t>((p2 + middle - 2 * p1) >> 1), -tc0, tc0);
-      const int16_t dq = clipped(static_cast<int16_t>((q2 + middle - 2 * q1) >> 1), -tc0, tc0);
-      s.p1[i] = on & ap ? p1 + dp : p1;
-      s.q1[i] = on & aq ? q1 + dq : q1;
-    }
+inline void filter_normal(Samples& s, const Thresholds& t) {
+  const I16 zero = {}, on = is_filtered(s, t);
+  const I16 p1 = s.p1, p0 = s.p0, q0 = s.q0, q1 = s.q1;
+  I16 tc = t.tc0;
+  if constexpr (Chroma) {
+    tc = tc + 1;
+  } else {
+    const I16 p_flat = less(abs(s.p2 - p0), t.beta), q_flat = less(abs(s.q2 - q0), t.beta);
+    tc = tc - p_flat - q_flat;
+    const I16 middle = average(p0, q0), low = zero - t.tc0;
+    const I16 dp = clip((s.p2 + middle - (p1 << 1)) >> 1, low, t.tc0);
+    const I16 dq = clip((s.q2 + middle - (q1 << 1)) >> 1, low, t.tc0);
+    s.p1 = p1 + (dp & on & p_flat);
+    s.q1 = q1 + (dq & on & q_flat);
+  }
+  const I16 delta = (((q0 - p0) << 2) + (p1 - q1) + 4) >> 3;
+  const I16 step = clip(delta, zero - tc, tc) & on;
+  s.p0 = clip(p0 + step, zero, t.max);
+  s.q0 = clip(q0 - step, zero, t.max);
+}
+
+// The side of p; that of q is its mirror image.
+template <bool Chroma>
+inline void filter_strong_side(I16& p0, I16& p1, I16& p2, const I16& p3, const I16& q0, const I16& q1,
+                               const I16& on, const I16& flat, const I16& beta) {
+  const I16 weak = ((p1 << 1) + p0 + q1 + 2) >> 2;
+  if constexpr (Chroma) {
+    p0 = choose(on, weak, p0);
+  } else {
+    const I16 wide = on & flat & less(abs(p2 - p0), beta);
+    const I16 near = p0 + q0 + p1;
+    const I16 new_p0 = (p2 + (near << 1) + q1 + 4) >> 3;
+    const I16 new_p1 = (p2 + near + 2) >> 2;
+    const I16 new_p2 = (((p3 + p2) << 1) + p2 + near + 4) >> 3;
+    p0 = choose(wide, new_p0, choose(on, weak, p0));
+    p1 = choose(wide, new_p1, p1);
+    p2 = choose(wide, new_p2, p2);
   }
 }
 
 template <bool Chroma>
-void filter_strong(Lines& s, const EdgeFilter& edge) {
-  const int16_t alpha = edge.alpha, beta = edge.beta;
-  const int16_t near = (alpha >> 2) + 2;
-  for (int i = 0; i < kLines; ++i) {
-    const int16_t p3 = s.p3[i], p2 = s.p2[i], p1 = s.p1[i], p0 = s.p0[i];
-    const int16_t q0 = s.q0[i], q1 = s.q1[i], q2 = s.q2[i], q3 = s.q3[i];
-    const int16_t on = (edge.tc0[i] >= 0) & (absolute(p0 - q0) < alpha) & (absolute(p1 - p0) < beta) &
-                       (absolute(q1 - q0) < beta);
-    const int16_t weak_p = static_cast<int16_t>((2 * p1 + p0 + q1 + 2) >> 2);
-    const int16_t weak_q = static_cast<int16_t>((2 * q1 + q0 + p1 + 2) >> 2);
-    if constexpr (Chroma) {
-      s.p0[i] = on ? weak_p : p0;
-      s.q0[i] = on ? weak_q : q0;
-    } else {
-      const int16_t flat = absolute(p0 - q0) < near;
-      const int16_t ap = on & flat & (absolute(p2 - p0) < beta), aq = on & flat & (absolute(q2 - q0) < beta);
-      s.p0[i] = ap ? static_cast<int16_t>((p2 + 2 * p1 + 2 * p0 + 2 * q0 + q1 + 4) >> 3) : on ? weak_p : p0;
-      s.p1[i] = ap ? static_cast<int16_t>((p2 + p1 + p0 + q0 + 2) >> 2) : p1;
-      s.p2[i] = ap ? static_cast<int16_t>((2 * p3 + 3 * p2 + p1 + p0 + q0 + 4) >> 3) : p2;
-      s.q0[i] = aq ? static_cast<int16_t>((q2 + 2 * q1 + 2 * q0 + 2 * p0 + p1 + 4) >> 3) : on ? weak_q : q0;
-      s.q1[i] = aq ? static_cast<int16_t>((q2 + q1 + q0 + p0 + 2) >> 2) : q1;
-      s.q2[i] = aq ? static_cast<int16_t>((2 * q3 + 3 * q2 + q1 + q0 + p0 + 4) >> 3) : q2;
-    }
-  }
+inline void filter_strong(Samples& s, const Thresholds& t) {
+  const I16 on = is_filtered(s, t), flat = less(abs(s.p0 - s.q0), (t.alpha >> 2) + 2);
+  const I16 p0 = s.p0, p1 = s.p1;
+  filter_strong_side<Chroma>(s.p0, s.p1, s.p2, s.p3, s.q0, s.q1, on, flat, t.beta);
+  filter_strong_side<Chroma>(s.q0, s.q1, s.q2, s.q3, p0, p1, on, flat, t.beta);
 }
 
 template <bool Chroma, bool Strong>
-void filter(Lines& lines, const EdgeFilter& edge) {
+inline void filter(Samples& s, const EdgeFilter& edge, const I16& tc0) {
+  const Thresholds thresholds = {splat(edge.alpha), splat(edge.beta), splat(edge.max), tc0};
   if constexpr (Strong)
-    filter_strong<Chroma>(lines, edge);
+    filter_strong<Chroma>(s, thresholds);
   else
-    filter_normal<Chroma>(lines, edge);
+    filter_normal<Chroma>(s, thresholds);
+}
+
+inline I16 to_numbers(const U8& samples) {
+  return widen(samples);
+}
+inline I16 to_numbers(const I16& samples) {
+  return samples;
+}
+inline void store_numbers(uint8_t* to, const I16& numbers, ptrdiff_t stride) {
+  store<8>(to, stride, narrow(numbers));
+}
+inline void store_numbers(uint16_t* to, const I16& numbers, ptrdiff_t stride) {
+  store<8>(to, stride, numbers);
+}
+
+// Lines 8 to 15 of a short edge repeat lines 0 to 7: their samples lie `second` behind those.
+inline I16 load_tc0(const EdgeFilter& edge, int count) {
+  return load<8>(reinterpret_cast<const uint16_t*>(edge.tc0), count == 8 ? 0 : 8);
 }
 
 // Chroma reads and changes fewer samples: two on each side, of which one changes.
 template <class Pixel, bool Chroma, bool Strong>
-void horizontal_edge(Pixel* at, ptrdiff_t stride, int count, const EdgeFilter& edge) {
-  Lines s = {};
-  const auto load = [&](int16_t* to, int row) {
-    for (int i = 0; i < count; ++i) to[i] = static_cast<int16_t>(at[row * stride + i]);
-  };
-  const auto store = [&](const int16_t* from, int row) {
-    for (int i = 0; i < count; ++i) at[row * stride + i] = static_cast<Pixel>(from[i]);
-  };
-  load(s.p1, -2);
-  load(s.p0, -1);
-  load(s.q0, 0);
-  load(s.q1, 1);
-  if constexpr (!Chroma) {
-    load(s.p2, -3);
-    load(s.q2, 2);
-    if constexpr (Strong) {
-      load(s.p3, -4);
-      load(s.q3, 3);
-    }
-  }
-  filter<Chroma, Strong>(s, edge);
-  store(s.p0, -1);
-  store(s.q0, 0);
-  if constexpr (!Chroma) {
-    store(s.p1, -2);
-    store(s.q1, 1);
-    if constexpr (Strong) {
-      store(s.p2, -3);
-      store(s.q2, 2);
-    }
-  }
+[[gnu::flatten]] void horizontal_edge(Pixel* at, ptrdiff_t stride, int count, const EdgeFilter& edge) {
+  const ptrdiff_t second = count == 8 ? 0 : 8;
+  const auto row = [&](int y) { return to_numbers(load<8>(at + y * stride, second)); };
+  const auto put = [&](int y, const I16& numbers) { store_numbers(at + y * stride, numbers, second); };
+  Samples s = {};
+  s.p1 = row(-2), s.p0 = row(-1), s.q0 = row(0), s.q1 = row(1);
+  if constexpr (!Chroma) s.p2 = row(-3), s.q2 = row(2);
+  if constexpr (!Chroma && Strong) s.p3 = row(-4), s.q3 = row(3);
+  filter<Chroma, Strong>(s, edge, load_tc0(edge, count));
+  put(-1, s.p0), put(0, s.q0);
+  if constexpr (!Chroma) put(-2, s.p1), put(1, s.q1);
+  if constexpr (!Chroma && Strong) put(-3, s.p2), put(2, s.q2);
 }
 
 template <class Pixel, bool Chroma, bool Strong>
-void vertical_edge(Pixel* at, ptrdiff_t stride, int count, const EdgeFilter& edge) {
-  Lines s = {};
-  for (int i = 0; i < count; ++i) {
-    const Pixel* line = at + i * stride;
-    s.p1[i] = static_cast<int16_t>(line[-2]);
-    s.p0[i] = static_cast<int16_t>(line[-1]);
-    s.q0[i] = static_cast<int16_t>(line[0]);
-    s.q1[i] = static_cast<int16_t>(line[1]);
-    if constexpr (!Chroma) {
-      s.p3[i] = static_cast<int16_t>(line[-4]);
-      s.p2[i] = static_cast<int16_t>(line[-3]);
-      s.q2[i] = static_cast<int16_t>(line[2]);
-      s.q3[i] = static_cast<int16_t>(line[3]);
-    }
-  }
-  filter<Chroma, Strong>(s, edge);
-  for (int i = 0; i < count; ++i) {
-    Pixel* line = at + i * stride;
-    line[-1] = static_cast<Pixel>(s.p0[i]);
-    line[0] = static_cast<Pixel>(s.q0[i]);
-    if constexpr (!Chroma) {
-      line[-2] = static_cast<Pixel>(s.p1[i]);
-      line[1] = static_cast<Pixel>(s.q1[i]);
-      if constexpr (Strong) {
-        line[-3] = static_cast<Pixel>(s.p2[i]);
-        line[2] = static_cast<Pixel>(s.q2[i]);
-      }
-    }
-  }
+[[gnu::flatten]] void vertical_edge(Pixel* at, ptrdiff_t stride, int count, const EdgeFilter& edge) {
+  const ptrdiff_t second = count == 8 ? 0 : 8 * stride;
+  I16 columns[8];
+  for (int y = 0; y < 8; ++y) columns[y] = to_numbers(load<8>(at - 4 + y * stride, second));
+  transpose8(columns);
+  Samples s = {columns[0], columns[1], columns[2], columns[3], columns[4], columns[5], columns[6], columns[7]};
+  filter<Chroma, Strong>(s, edge, load_tc0(edge, count));
+  I16 rows[8] = {s.p3, s.p2, s.p1, s.p0, s.q0, s.q1, s.q2, s.q3};
+  transpose8(rows);
+  for (int y = 0; y < 8; ++y) store_numbers(at - 4 + y * stride, rows[y], second);
 }
 
 }  // namespace

@@ -45,10 +45,15 @@ size_t reference_count(const InternalSettings& settings) {
   return 1 + (settings.PyramidCoding != 0 ? kInPyramid : kFew)[settings.BFramesCount];
 }
 
-// A weighted reference would be cheaper, but is not allowed.
+// Weights have been tried, but frames of this type don't have them.
 void do_without_weights(src_frame_c& frame) {
-  frame.DropSoftTypeRequest();
-  frame.sums.best_cost = std::min(frame.sums.intra_cost, frame.sums.inter_cost);
+  for (MbCosts& mb : frame.mb_costs) mb.weighted = mb.plain;
+  AnalysisSums& sums = frame.sums;
+  sums.inter_cost_wp = sums.inter_cost;
+  sums.mixed_cost_wp = sums.mixed_cost;
+  if (frame.type_request != kRequestWeighted) return;
+  frame.type_request = kRequestNone;
+  sums.best_cost = std::min(sums.intra_cost, sums.inter_cost);
 }
 
 }  // namespace
@@ -131,7 +136,7 @@ void CodingOrder::append(src_frame_c& frame, std::pmr::vector<src_frame_c*>& rea
 void CodingOrder::settle_anchor(src_frame_c& frame) const {
   if (frame.type != kPictureP) return;
   if (settings_.WeightedPred == 0) {
-    if (frame.type_request == kRequestWeighted) do_without_weights(frame);
+    do_without_weights(frame);
   } else if (frame.type_request == kRequestIntraCheaper && weights_lower_cost(frame.sums)) {
     frame.type_request = kRequestWeighted;
   }
@@ -141,7 +146,7 @@ void CodingOrder::settle_anchor(src_frame_c& frame) const {
 void CodingOrder::measure_b_frame(src_frame_c& frame, const src_frame_c* reference) {
   if (!reference || frame.is_given()) return;
   const bool weights = settings_.WeightedBiPred != 0;
-  if (!weights && frame.type_request == kRequestWeighted) do_without_weights(frame);
+  if (!weights) do_without_weights(frame);
 
   AnalysisSums& sums = frame.sums;
   const AnalysisSums before = sums;

@@ -195,9 +195,9 @@ AnalysisSums avc_frame_analysis_c<Pixel>::measure_row(WavefrontRow& row, src_fra
 
 Owned<frame_analysis_i> make_frame_analysis(const CodingParams& params, SharedThreadPool& pool,
                                             CpuLevel level, std::pmr::memory_resource* memory) {
-  const bool deep = params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0;
   if (params.settings.RCMode == kIntraSize) return make_intra_analysis(params, pool, level, memory);
-  if (deep) return make_owned<avc_frame_analysis_c<uint16_t>>(memory, params, pool, level, memory);
+  if (has_wide_samples(params))
+    return make_owned<avc_frame_analysis_c<uint16_t>>(memory, params, pool, level, memory);
   return make_owned<avc_frame_analysis_c<uint8_t>>(memory, params, pool, level, memory);
 }
 

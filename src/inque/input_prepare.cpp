@@ -43,8 +43,16 @@ CscResult describe(const EncodeRequest& request, CscFrameDesc& source) {
   return layout ? csc_frame_from_layout(source, frame.plane[0], *layout) : CscResult::kInvalid;
 }
 
-void set_range(CscFrameDesc& frame, bool full) {
-  frame.flags = full ? frame.flags | CSC_FRAME_FULL_RANGE : frame.flags & ~CSC_FRAME_FULL_RANGE;
+void set_ranges(CscFrameDesc& from, bool from_full, CscFrameDesc& to, bool to_full) {
+  // Between two ranges the converter scales and clips. Without a change of range only the depth matters, and
+  // that is exact.
+  if (from_full == to_full && csc_format_info(from.format).model == CscModel::kYcc)
+    from_full = to_full = true;
+  const auto set = [](CscFrameDesc& frame, bool full) {
+    frame.flags = full ? frame.flags | CSC_FRAME_FULL_RANGE : frame.flags & ~CSC_FRAME_FULL_RANGE;
+  };
+  set(from, from_full);
+  set(to, to_full);
 }
 
 // Converted samples have the depth of the deeper component.
@@ -53,8 +61,7 @@ void reduce_depth(uint16_t* plane, const PlaneGeometry& geometry, int32_t bits) 
     for (int32_t x = 0; x < geometry.aligned_width; ++x) plane[y * ptrdiff_t{geometry.stride} + x] >>= bits;
 }
 
-// `divide_x` and `divide_y` are luma samples per sample of the plane. Its geometry has whole macroblocks, the
-// picture may end before.
+// The geometry of a plane has whole macroblocks; the picture may end before.
 template <class Pixel>
 void pad(Pixel* plane, const PlaneGeometry& geometry, const PlaneGeometry& luma) {
   if (!plane) return;
@@ -91,8 +98,7 @@ CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& f
 
   const int32_t range = params_.settings.PixelRangeConversion;
   const bool full_by_code = csc_find_fourcc(request.frame.fourcc)->full_range_input;
-  set_range(from, range == 1 || range == 4 || (range == 0 && full_by_code));
-  set_range(to, range == 2 || range == 4);
+  set_ranges(from, range == 1 || range == 4 || (range == 0 && full_by_code), to, range == 2 || range == 4);
   if (const CscResult result = csc_convert(*context_, to, from, options_); result != CscResult::kOk)
     return result;
 

@@ -149,8 +149,8 @@ int IntraAnalysis<Pixel>::predict(const Pixel* block, bool has_left, bool has_to
 
 Owned<frame_analysis_i> make_intra_analysis(const CodingParams& params, SharedThreadPool& pool,
                                             CpuLevel level, std::pmr::memory_resource* memory) {
-  const bool deep = params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0;
-  if (deep) return make_owned<IntraAnalysis<uint16_t>>(memory, params, pool, level, memory);
+  if (has_wide_samples(params))
+    return make_owned<IntraAnalysis<uint16_t>>(memory, params, pool, level, memory);
   return make_owned<IntraAnalysis<uint8_t>>(memory, params, pool, level, memory);
 }
 

@@ -37,8 +37,7 @@ CMasking::CMasking(const CodingParams& params, SharedThreadPool& pool, CpuLevel 
 
 void CMasking::Measure(src_frame_c& frame) const {
   if (!measures_values_ && !measures_frequencies_) return;
-  const bool deep = params_.seq.bit_depth_luma_minus8 > 0 || params_.seq.bit_depth_chroma_minus8 > 0;
-  deep ? measure<uint16_t>(frame) : measure<uint8_t>(frame);
+  has_wide_samples(params_) ? measure<uint16_t>(frame) : measure<uint8_t>(frame);
 }
 
 template <class Pixel>

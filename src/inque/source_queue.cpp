@@ -28,7 +28,7 @@ size_t look_ahead(const InternalSettings& settings) {
 // frames with its anchor, and frames that only serve comparisons.
 size_t slot_count(const InternalSettings& settings, int32_t parallel_pictures) {
   const int64_t buffered = std::max(coding_delay(settings), frames_in(settings.Buffering, settings));
-  return static_cast<size_t>(parallel_pictures + buffered + settings.BFramesCount + 1);
+  return static_cast<size_t>(parallel_pictures + buffered + settings.BFramesCount + 3);
 }
 
 CpuLevel level(const CodingParams& params) {

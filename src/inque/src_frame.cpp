@@ -17,8 +17,7 @@ src_frame_c::src_frame_c(const CodingParams& params, std::pmr::memory_resource* 
       own_idr_user_data(memory),
       own_ancillary(memory),
       samples_(memory) {
-  const bool deep = params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0;
-  const size_t sample_size = deep ? 2 : 1;
+  const size_t sample_size = has_wide_samples(params) ? 2 : 1;
   const auto samples = [](const PlaneGeometry& plane) {
     return static_cast<size_t>(plane.aligned_height + 2 * plane.margin) * static_cast<size_t>(plane.stride);
   };

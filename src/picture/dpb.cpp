@@ -12,7 +12,7 @@ bool uses_weights(const CodingParams& params) {
 }
 
 size_t sample_size(const CodingParams& params) {
-  return params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0 ? 2 : 1;
+  return has_wide_samples(params) ? 2 : 1;
 }
 
 // The first visible sample. Where fields are coded, the margin above is twice as high, so that each field has

@@ -124,7 +124,7 @@ double ABR_RC::FirstQscale() const {
   double qp = settings().FirstQP;
   if (qp <= 0)
     qp = 34 - 0.25 * std::sqrt(period * bits_per_tick() * 100'000 / ((cost_ + 1.0) * (period + 3)));
-  const double qscale = qscale_from_qp(kPictureI, std::clamp(qp, 10.0, 45.0));
+  const double qscale = qscale_from_qp(kPictureP, std::clamp(qp, 10.0, 45.0));
   return settings().PulseReduction != 0 ? qscale / 0.6 : qscale;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "inque/plane_stats.h"
 #include "pixel/kernels.h"
 
 namespace h264out {
@@ -10,32 +11,11 @@ namespace {
 
 constexpr int kNeutral = 32;  // luma weight 1.0
 
-bool deep(const CodingParams& params) {
-  return params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0;
-}
-
-// Over every n-th line.
-template <class Pixel>
-PlaneStats plane_stats(const PixelKernels<Pixel>& kernels, const Pixel* plane, const PlaneGeometry& geometry,
-                       bool field, int n) {
-  const int lines = (geometry.aligned_height >> field) / n;
-  const ptrdiff_t step = (ptrdiff_t{geometry.stride} << field) * n;
-  const auto total = [&](int value) {
-    uint64_t sum = 0;
-    for (int y = 0; y < lines; ++y)
-      sum += kernels.sad_to_value(plane + y * step, value, geometry.aligned_width);
-    return sum;
-  };
-  const uint64_t samples = static_cast<uint64_t>(lines) * static_cast<uint64_t>(geometry.aligned_width);
-  const auto mean = static_cast<uint32_t>((total(0) + samples / 2) / samples);
-  return {mean, static_cast<uint32_t>((total(static_cast<int>(mean)) + samples / 2) / samples)};
-}
-
 }  // namespace
 
 void WeightEstimator::measure(const Planes& planes, const CodingParams& params, bool field,
                               PlaneStats stats[3]) const {
-  if (deep(params))
+  if (has_wide_samples(params))
     measure<uint16_t>(planes, params, field, stats);
   else
     measure<uint8_t>(planes, params, field, stats);
@@ -72,7 +52,7 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
   weights.luma_offset[list][index] = static_cast<int16_t>(offset);
   if (weight != kNeutral || offset != 0) {
     weights.used = true;
-    if (deep(params))
+    if (has_wide_samples(params))
       weight_plane<uint16_t>(picture, reference, weight, offset);
     else
       weight_plane<uint8_t>(picture, reference, weight, offset);
@@ -84,7 +64,7 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
     int difference = 0;
     const bool grey =
         std::abs(static_cast<int>(now.mean) - (128 << shift)) <= static_cast<int>(now.deviation);
-    if (fade && params.seq.chroma_format_idc != 0 && (deep(params) || !grey))
+    if (fade && params.seq.chroma_format_idc != 0 && (has_wide_samples(params) || !grey))
       difference = static_cast<int>(now.mean) - static_cast<int>(then.mean);
     difference = std::clamp(difference, -(128 << shift), (128 << shift) - 1) & -(1 << shift);
     weights.chroma_weight[c][list][index] = 1;

@@ -38,14 +38,13 @@ constexpr BlockCopy<Pixel> kBlockCopy = {
 // Clause 8.4.2.3.2 for one prediction. With 8-bit samples, the limits on weights keep the products within 16
 // bits.
 template <typename Pixel>
-Narrow<Pixel> weight(const Narrow<Pixel>& samples, PredWeight w, int log2_denom, int max) {
+H264OUT_INLINE Narrow<Pixel> weight(const Narrow<Pixel>& samples, PredWeight w, int log2_denom, int max) {
   const int rounding = log2_denom > 0 ? 1 << (log2_denom - 1) : 0;
   return to_samples(((widen(samples) * w.weight + rounding) >> log2_denom) + w.offset, max);
 }
 
 template <int W, typename Pixel>
-[[gnu::flatten]] void weight_uni(Pixel* block, ptrdiff_t stride, int height, PredWeight w, int log2_denom,
-                                 int max) {
+void weight_uni(Pixel* block, ptrdiff_t stride, int height, PredWeight w, int log2_denom, int max) {
   for (int y = 0; y < height; y += 16 / W) {
     Pixel* rows = block + y * stride;
     store<W>(rows, stride, weight<Pixel>(load<W>(rows, stride), w, log2_denom, max));
@@ -54,8 +53,8 @@ template <int W, typename Pixel>
 
 // The same for two.
 template <int W, typename Pixel>
-[[gnu::flatten]] void weight_bi(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t stride, int height,
-                                PredWeight wa, PredWeight wb, int log2_denom, int max) {
+void weight_bi(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t stride, int height, PredWeight wa,
+               PredWeight wb, int log2_denom, int max) {
   const int offset = (wa.offset + wb.offset + 1) >> 1;
   for (int y = 0; y < height; y += 16 / W) {
     const ptrdiff_t at = y * stride;
@@ -66,8 +65,7 @@ template <int W, typename Pixel>
 }
 
 template <typename Pixel>
-[[gnu::flatten]] void weight_row(Pixel* dst, const Pixel* src, int count, PredWeight w, int log2_denom,
-                                 int max) {
+void weight_row(Pixel* dst, const Pixel* src, int count, PredWeight w, int log2_denom, int max) {
   for (int x = 0; x < count; x += 16) {
     const int at = x + 16 <= count ? x : count - 16;  // the last samples, together with some before them
     store<16>(dst + at, 0, weight<Pixel>(load<16>(src + at, 0), w, log2_denom, max));

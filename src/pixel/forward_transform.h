@@ -8,7 +8,7 @@
 namespace h264out::H264OUT_LEVEL {
 
 template <typename Lane>
-[[gnu::always_inline]] inline void forward_1d(Lane (&x)[4]) {
+H264OUT_INLINE void forward_1d(Lane (&x)[4]) {
   const Lane s03 = x[0] + x[3], s12 = x[1] + x[2], d03 = x[0] - x[3], d12 = x[1] - x[2];
   x[0] = s03 + s12;
   x[1] = d03 + d03 + d12;
@@ -17,7 +17,7 @@ template <typename Lane>
 }
 
 template <typename Lane>
-[[gnu::always_inline]] inline void forward_1d(Lane (&x)[8]) {
+H264OUT_INLINE void forward_1d(Lane (&x)[8]) {
   const Lane s07 = x[0] + x[7], s16 = x[1] + x[6], s25 = x[2] + x[5], s34 = x[3] + x[4];
   const Lane d07 = x[0] - x[7], d16 = x[1] - x[6], d25 = x[2] - x[5], d34 = x[3] - x[4];
   const Lane e0 = s07 + s34, e1 = s16 + s25, e2 = s07 - s34, e3 = s16 - s25;

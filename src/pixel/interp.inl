@@ -11,7 +11,8 @@ namespace h264out::H264OUT_LEVEL {
 namespace {
 
 template <typename Lane>
-Lane six_tap(const Lane& a, const Lane& b, const Lane& c, const Lane& d, const Lane& e, const Lane& f) {
+H264OUT_INLINE Lane six_tap(const Lane& a, const Lane& b, const Lane& c, const Lane& d, const Lane& e,
+                            const Lane& f) {
   const Lane fourfold = ((c + d) << 2) - (b + e);
   return a + f + fourfold + (fourfold << 2);
 }
@@ -19,13 +20,13 @@ Lane six_tap(const Lane& a, const Lane& b, const Lane& c, const Lane& d, const L
 // The sums of six samples, `tap_stride` apart, around the half samples of sixteen whole ones, which lie in
 // runs of W, `run_stride` apart.
 template <int W, typename Pixel>
-Wide<Pixel> half_sample_sums(const Pixel* p, ptrdiff_t run_stride, ptrdiff_t tap_stride) {
+H264OUT_INLINE Wide<Pixel> half_sample_sums(const Pixel* p, ptrdiff_t run_stride, ptrdiff_t tap_stride) {
   const auto tap = [=](int i) { return widen(load<W>(p + i * tap_stride, run_stride)); };
   return six_tap(tap(-2), tap(-1), tap(0), tap(1), tap(2), tap(3));
 }
 
 template <typename Lane>
-auto round_half_sample(const Lane& sums, int max) {
+H264OUT_INLINE auto round_half_sample(const Lane& sums, int max) {
   return to_samples((sums + 16) >> 5, max);
 }
 
@@ -37,7 +38,7 @@ inline I32 subtract_saturated(const I32& a, const I32& b) {
 // gives the same result, and keeps those of 8-bit samples within 16 bits but for one difference, which
 // saturates only where the result is clipped anyway.
 template <typename Lane>
-auto round_centre_sample(const Lane* sums, int max) {
+H264OUT_INLINE auto round_centre_sample(const Lane* sums, int max) {
   const Lane outer = sums[0] + sums[5], middle = sums[1] + sums[4], inner = sums[2] + sums[3];
   const Lane quarter = subtract_saturated((outer - middle) >> 2, middle - inner);
   return to_samples(((quarter >> 2) + inner + 32) >> 6, max);
@@ -53,17 +54,17 @@ struct LumaReference {
   int max;
 
   const Pixel* at(int x, int y) const { return src + y * stride + x; }
-  Narrow<Pixel> g(int x, int y) const { return load<W>(at(x, y), rows * stride); }
-  Wide<Pixel> b_sums(int y) const { return half_sample_sums<W>(at(0, y), rows * stride, 1); }
-  Narrow<Pixel> b(int y) const { return round_half_sample(b_sums(y), max); }
-  Narrow<Pixel> h(int x, int y) const {
+  H264OUT_INLINE Narrow<Pixel> g(int x, int y) const { return load<W>(at(x, y), rows * stride); }
+  H264OUT_INLINE Wide<Pixel> b_sums(int y) const { return half_sample_sums<W>(at(0, y), rows * stride, 1); }
+  H264OUT_INLINE Narrow<Pixel> b(int y) const { return round_half_sample(b_sums(y), max); }
+  H264OUT_INLINE Narrow<Pixel> h(int x, int y) const {
     return round_half_sample(half_sample_sums<W>(at(x, y), rows * stride, stride), max);
   }
 };
 
 template <int W, typename Pixel>
-[[gnu::flatten]] void predict_luma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int fx,
-                                           int fy, int max) {
+void predict_luma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int fx, int fy,
+                          int max) {
   const int rows = height * W / 16;
   const LumaReference<W, Pixel> ref = {src, stride, rows, max};
   const auto write = [=](auto samples_of_row) {
@@ -98,8 +99,7 @@ void predict_luma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width,
 }
 
 template <int W, typename Pixel>
-[[gnu::flatten]] void predict_chroma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height,
-                                             int dx, int dy) {
+void predict_chroma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int dx, int dy) {
   const int rows = height * W / 16;  // folded as luma
   const auto sample = [=](int x, int y) { return widen(load<W>(src + y * stride + x, rows * stride)); };
   for (int y = 0; y < rows; ++y) {
@@ -119,8 +119,7 @@ void predict_chroma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int widt
 // Sixteen columns of two planes of the half-sample area, in runs of W that lie `run_stride` apart. `area` and
 // `src` are their first whole sample in row 0 of the block.
 template <int W, typename Pixel>
-[[gnu::flatten]] void fill_g_and_h(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride,
-                                   int height, int max) {
+void fill_g_and_h(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride, int height, int max) {
   Wide<Pixel> samples[kAreaMaxHeight + kAreaExtraRows];
   for (int y = -3; y < height + 3; ++y) {
     const Narrow<Pixel> g = load<W>(src + y * stride, run_stride);
@@ -135,8 +134,7 @@ template <int W, typename Pixel>
 }
 
 template <int W, typename Pixel>
-[[gnu::flatten]] void fill_b_and_j(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride,
-                                   int height, int max) {
+void fill_b_and_j(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride, int height, int max) {
   Wide<Pixel> sums[kAreaMaxHeight + kAreaExtraRows];
   for (int y = -3; y < height + 3; ++y) {
     sums[y + 3] = half_sample_sums<W>(src + y * stride, run_stride, 1);

@@ -67,7 +67,8 @@ struct Satd {
 
  private:
   template <int W, typename Pixel, typename Other>
-  static void add_tiles(LaneSum& sum, const Block<W, Pixel>& a, const Other& b, int y, int step) {
+  H264OUT_INLINE static void add_tiles(LaneSum& sum, const Block<W, Pixel>& a, const Other& b, int y,
+                                       int step) {
     I16 rows[4];
     for (int i = 0; i < 4; ++i) rows[i] = to_i16(a.rows(y + i, step)) - to_i16(b.rows(y + i, step));
     forward_1d(rows);
@@ -81,26 +82,25 @@ struct Satd {
   }
 
   template <typename Lane>
-  static void add_coefficients(LaneSum& sum, Lane (&rows)[4]) {
+  H264OUT_INLINE static void add_coefficients(LaneSum& sum, Lane (&rows)[4]) {
     forward_1d(rows);
     sum.add(abs(rows[0]) + abs(rows[1]) + abs(rows[2]) + abs(rows[3]));
   }
 };
 
 template <typename Metric, int W, typename Pixel>
-[[gnu::flatten]] uint32_t measure_packed(const Pixel* a, const Pixel* b) {
+uint32_t measure_packed(const Pixel* a, const Pixel* b) {
   return Metric::measure(Block<W, Pixel>{a, W}, Block<W, Pixel>{b, W}, W);
 }
 
 template <typename Metric, int W, typename Pixel>
-[[gnu::flatten]] uint32_t measure_strided(const Pixel* a, const Pixel* b, ptrdiff_t stride_a,
-                                          ptrdiff_t stride_b, int height) {
+uint32_t measure_strided(const Pixel* a, const Pixel* b, ptrdiff_t stride_a, ptrdiff_t stride_b, int height) {
   return Metric::measure(Block<W, Pixel>{a, stride_a}, Block<W, Pixel>{b, stride_b}, height);
 }
 
 template <typename Metric, int W, typename Pixel>
-[[gnu::flatten]] uint32_t measure_averaged(const Pixel* a, const Pixel* b0, const Pixel* b1,
-                                           ptrdiff_t stride_a, ptrdiff_t stride_b, int height) {
+uint32_t measure_averaged(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrdiff_t stride_a,
+                          ptrdiff_t stride_b, int height) {
   return Metric::measure(Block<W, Pixel>{a, stride_a}, AverageBlock<W, Pixel>{{b0, stride_b}, {b1, stride_b}},
                          height);
 }

@@ -8,7 +8,7 @@
 // The lanes lie in as many registers as the level needs; on the plain level a "register" is a single number,
 // and no vector instruction is used. Arithmetic wraps unless a name says otherwise; right shifts keep the
 // sign. Which register holds which lane of an I32 differs between levels; every function here keeps track of
-// it. In long kernels the compiler stops inlining, and lanes go through memory: those are [[gnu::flatten]].
+// it.
 
 #include <cstddef>
 #include <cstdint>
@@ -20,6 +20,14 @@
 #endif
 
 namespace h264out::H264OUT_LEVEL {
+
+// For the larger steps of kernels. Where the compiler decides not to inline one, its lanes go through memory.
+// On the plain level, and with sanitizers, inlining everything gains little and takes minutes.
+#if defined(H264OUT_LEVEL_plain) || defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#define H264OUT_INLINE inline
+#else
+#define H264OUT_INLINE [[gnu::always_inline]] inline
+#endif
 
 #ifdef H264OUT_LEVEL_plain
 template <typename T>

@@ -212,7 +212,7 @@ inline uint32_t nonzero_lanes(const I16& a) {
 // Interleaves the elements of the upper rows with those of the lower rows: the highest bit of an element's
 // row number becomes the lowest of its column number, and the highest of the column number that of the row.
 template <typename T, int N>
-[[gnu::always_inline]] inline void interleave_rows(Raw (&rows)[N]) {
+H264OUT_INLINE void interleave_rows(Raw (&rows)[N]) {
   Raw mixed[N];
   for (int i = 0; i < N / 2; ++i) {
     if constexpr (sizeof(T) == 2) {
@@ -226,7 +226,7 @@ template <typename T, int N>
   for (int i = 0; i < N; ++i) rows[i] = mixed[i];
 }
 
-[[gnu::always_inline]] inline void transpose4(I16 (&rows)[4]) {
+H264OUT_INLINE void transpose4(I16 (&rows)[4]) {
   for (int i = 0; i < I16::kRegs; ++i) {
     const Raw r[4] = {Raw(rows[0].r[i]), Raw(rows[1].r[i]), Raw(rows[2].r[i]), Raw(rows[3].r[i])};
     const Raw left01 = H264OUT_MM(unpacklo_epi16)(r[0], r[1]);
@@ -244,7 +244,7 @@ template <typename T, int N>
   }
 }
 
-[[gnu::always_inline]] inline void transpose8(I16 (&rows)[8]) {
+H264OUT_INLINE void transpose8(I16 (&rows)[8]) {
   for (int i = 0; i < I16::kRegs; ++i) {
     Raw r[8];
     for (int y = 0; y < 8; ++y) r[y] = Raw(rows[y].r[i]);
@@ -256,7 +256,7 @@ template <typename T, int N>
 }
 
 // Transposes the 4x4 blocks in registers `from` of four rows into registers `to` of four other rows.
-[[gnu::always_inline]] inline void transpose_registers(const I32* rows, int from, I32* transposed, int to) {
+H264OUT_INLINE void transpose_registers(const I32* rows, int from, I32* transposed, int to) {
   Raw r[4];
   for (int y = 0; y < 4; ++y) r[y] = Raw(rows[y].r[from]);
   interleave_rows<int32_t>(r);
@@ -264,11 +264,11 @@ template <typename T, int N>
   for (int y = 0; y < 4; ++y) transposed[y].r[to] = Reg<int32_t>(r[y]);
 }
 
-[[gnu::always_inline]] inline void transpose4(I32 (&rows)[4]) {
+H264OUT_INLINE void transpose4(I32 (&rows)[4]) {
   for (int i = 0; i < I32::kRegs; ++i) transpose_registers(rows, i, rows, i);
 }
 
-[[gnu::always_inline]] inline void transpose8(I32 (&rows)[8]) {
+H264OUT_INLINE void transpose8(I32 (&rows)[8]) {
   I32 transposed[8];
   // Even registers hold the left columns of their block, odd ones the right.
   for (int i = 0; i < I32::kRegs; ++i) {

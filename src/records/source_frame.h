@@ -13,7 +13,12 @@ namespace h264out {
 
 enum PictureType : int32_t { kPictureI = 0, kPictureP = 1, kPictureB = 2, kPictureBRef = 3 };
 
-// Three planes of one sample type: uint8_t where luma and chroma have 8 bits, else uint16_t for all of them.
+// Whether samples are uint16_t. A picture has one sample type: uint8_t where luma and chroma have 8 bits,
+// else uint16_t for all planes.
+inline bool has_wide_samples(const CodingParams& params) {
+  return params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0;
+}
+
 // Each pointer is the first visible sample inside a padded plane; strides are those of CodingParams'
 // geometry.
 struct Planes {
@@ -29,7 +34,7 @@ struct Planes {
 
 // The planes of the bottom field of a frame.
 inline Planes next_line(const Planes& planes, const CodingParams& params) {
-  const int32_t size = params.seq.bit_depth_luma_minus8 > 0 || params.seq.bit_depth_chroma_minus8 > 0 ? 2 : 1;
+  const int32_t size = has_wide_samples(params) ? 2 : 1;
   const auto moved = [&](void* plane, int32_t stride) {
     return plane ? static_cast<uint8_t*>(plane) + ptrdiff_t{stride} * size : nullptr;
   };

@@ -104,17 +104,20 @@ ForkJoin::~ForkJoin() {
 
 void ForkJoin::fork(std::function<void()> work, const void* key) {
   SharedThreadPool::Task task{std::move(work), this, key};
-  const bool queue = pool_.worker_count() > 0;
+  if (pool_.worker_count() == 0) {
+    {
+      const std::lock_guard lock(pool_.mutex_);
+      ++running_;
+    }
+    pool_.run(std::move(task));
+    return;
+  }
   {
     const std::lock_guard lock(pool_.mutex_);
-    if (queue) pool_.queue_.push_back(std::move(task));
+    pool_.queue_.push_back(std::move(task));
     ++running_;
   }
-  if (queue) {
-    pool_.queued_.notify_one();
-  } else {
-    pool_.run(std::move(task));
-  }
+  pool_.queued_.notify_one();
 }
 
 bool ForkJoin::ended() const {

@@ -43,7 +43,6 @@ class SharedThreadPool {
   class End;
 
   explicit SharedThreadPool(std::pmr::memory_resource* memory) : queue_(memory), threads_(memory) {}
-  void start_worker();
   void work();
   Task take(std::pmr::deque<Task>::iterator position);
   void run(Task task);

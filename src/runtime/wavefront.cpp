@@ -80,17 +80,16 @@ void WavefrontRow::wait_for_above(int32_t column) {
 
 void WavefrontRow::publish(int32_t column) {
   finished_ = column + 1;
-  if (finished_ < awaited_) return;
+  if (column + 1 < awaited_) return;
   const std::lock_guard lock(mutex_);
-  if (finished_ < awaited_) return;  // the row below has gone on by itself, and waits for a later column
-  awaited_ = INT32_MAX;
   reached_.notify_one();
 }
 
 void WavefrontRow::sleep_until(int32_t finished) {
   std::unique_lock lock(mutex_);
-  awaited_ = finished;
+  awaited_ = finished;  // before finished_ is read again: one of the two threads sees what the other has done
   reached_.wait(lock, [&] { return finished_ >= finished || *abandoned_; });
+  awaited_ = INT32_MAX;
   if (finished_ < finished) throw RowAbandoned();
 }
 

@@ -112,6 +112,16 @@ TEST(Convert, KeepsFieldsApartWithoutTheProgressiveMark) {
   for (uint32_t y = 0; y < 32; y++) EXPECT_EQ(coded.at(1, 3, y), y % 2 == 0 ? 100 : 200);
 }
 
+TEST(Convert, KeepsPositionsIfAsked) {
+  // Rows of chroma that lie on rows of luma come through as they are.
+  Frame source(CscFormat::kI420, 32, 32), coded(CscFormat::kI422, 32, 32);
+  source.randomise(3);
+  source.desc.sample_pos = coded.desc.sample_pos = {CscSiting{0, 0}, CscSiting{0, 0}};
+  set_range(source.desc, true), set_range(coded.desc, true);
+  ASSERT_EQ(convert(coded, source, {.option_bits = CSC_OPT_KEEP_POSITIONS}), CscResult::kOk);
+  for (uint32_t y = 0; y < 16; y++) EXPECT_EQ(coded.at(1, 5, 2 * y), source.at(1, 5, y));
+}
+
 // A picture that rises evenly from corner to corner does so in any size, up to its edges.
 TEST(Convert, Resizes) {
   for (const auto& [from_width, from_height, to_width, to_height] : {std::tuple{128u, 72u, 192u, 108u},
@@ -268,6 +278,29 @@ TEST(Convert, TouchesNothingOutsideOfFrames) {
       ASSERT_EQ(csc_convert(*context, destination.desc, coded.desc, {.threads = 1}), CscResult::kOk);
       destination.copy_rows(shown_again.desc, false);
       EXPECT_EQ(shown_again.planes, shown.planes) << static_cast<int>(code.format);
+    }
+  }
+}
+
+// Filters reach further than such pictures do.
+TEST(Convert, TakesTheSmallestFrames) {
+  const CscContextPtr context = csc_create(host_memory());
+  for (const CscFourcc& code : csc_fourccs()) {
+    uint32_t width = 2, height = 2;
+    while (!csc_frame_size_fits(code.code, width, 4)) width += 2;
+    while (!csc_frame_size_fits(code.code, width, height)) height += 2;
+    const Frame layout(code.format, width, height);
+    const GuardedFrame source(layout.desc, false);
+    for (const auto& [to_width, to_height] : {std::pair{width, height}, {2u, 2u}, {22u, 18u}}) {
+      for (const CscFormat format : {CscFormat::kI420, CscFormat::kX210}) {
+        const Frame coded(format, to_width, to_height);
+        for (uint32_t mode = 0; mode < 4; mode++) {
+          EXPECT_EQ(csc_convert(*context, coded.desc, source.desc, {.chroma_v_mode = mode}), CscResult::kOk);
+        }
+        CscFrameDesc interlaced = source.desc;
+        interlaced.flags = 0;
+        EXPECT_EQ(csc_convert(*context, coded.desc, interlaced, {}), CscResult::kOk);
+      }
     }
   }
 }

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <h264out/fourcc.h>
 
+#include "csc/csc.h"
+
 namespace h264out {
 namespace {
 
@@ -44,7 +46,7 @@ TEST(Formats, LayOutPicturesInOneBuffer) {
            {csc_fourcc("NV24"), 20, 10, 0, {20, 40}, {0, 200}, 600},
            {csc_fourcc("211P"), 20, 10, 0, {10, 5, 5}, {0, 100, 150}, 200},
            {csc_fourcc("IMC3"), 32, 24, 0, {32, 32, 32}, {0, 1024, 1536}, 1920},
-           {csc_fourcc("IMC4"), 32, 24, 0, {32, 32, 32}, {0, 768, 784}, 1152},
+           {csc_fourcc("IMC4"), 32, 24, 0, {32, 32, 32}, {0, 768, 784}, 1168},
        }) {
     const auto layout = csc_plane_layout(c.code, c.width, c.height, c.line_size);
     ASSERT_TRUE(layout);
@@ -56,6 +58,18 @@ TEST(Formats, LayOutPicturesInOneBuffer) {
   EXPECT_FALSE(csc_plane_layout(csc_fourcc("YV12"), 722, 577, 0));
   EXPECT_FALSE(csc_plane_layout(csc_fourcc("BGRA"), 1u << 31, 1u << 31, 0));
   EXPECT_FALSE(csc_plane_layout(csc_fourcc("ABCD"), 16, 16, 0));
+}
+
+TEST(Formats, BecomeFramesWithTheirPlanesInOrder) {
+  uint8_t buffer[1];
+  for (const auto& [name, cr, cb] : {std::tuple{csc_fourcc("I420"), 20, 16}, {csc_fourcc("YV12"), 16, 20}}) {
+    CscFrameDesc frame;
+    ASSERT_EQ(csc_frame_from_layout(frame, buffer, *csc_plane_layout(name, 4, 4, 0)), CscResult::kOk);
+    EXPECT_EQ(frame.plane[1], buffer + cr);
+    EXPECT_EQ(frame.plane[2], buffer + cb);
+  }
+  CscFrameDesc frame;
+  EXPECT_EQ(csc_frame_from_fourcc(frame, {16, 16, csc_fourcc("ABCD")}), CscResult::kInvalid);
 }
 
 }  // namespace

@@ -85,6 +85,10 @@ TEST(Plan, HasItsStagesInOrder) {
            {frame(F::kPXY12), frame(F::kI444), "convert range0 range1 range2 "},
            {frame(F::kI420), other_standard,
             "chroma-v1 chroma-v2 chroma-h1 chroma-h2 standard chroma-v1 chroma-v2 chroma-h1 chroma-h2 "},
+           {frame(F::kI422),
+            frame(F::kI422),
+            "chroma-h1 chroma-h2 chroma-h1 chroma-h2 ",
+            {.square_chroma = true}},
            {frame(F::kBGRA), frame(F::kR24P), "convert sharpen convert ", {.sharpen = 5}},
        }) {
     EXPECT_EQ(describe(plan_of(c.to, c.from, c.options)), c.stages);

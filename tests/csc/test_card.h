@@ -151,7 +151,8 @@ inline std::vector<Format> all_formats() {
       formats.push_back({std::string("X") + families[i] + digits, kYcc, planes("YUV", "1x1", groups[i])});
       formats.push_back({std::string("W") + families[i] + digits, kYcc, planes("YVU", "1x1", groups[i])});
     }
-    formats.push_back({"R" + std::to_string(3 * depth) + "P", kRgb, planes("RGB", "1x1", "1x1")});
+    formats.push_back(
+        {std::string("R") + std::to_string(3 * depth) + "P", kRgb, planes("RGB", "1x1", "1x1")});
     formats.push_back({std::string("PXY") + static_cast<char>(depth), kXyz, planes("XYZ", "1x1", "1x1")});
   }
   return formats;

@@ -15,12 +15,12 @@ TEST(Padding, RepeatsTheOutermostSamples) {
   constexpr int kWidth = 6, kHeight = 3;
   std::mt19937 random(1);
   Window<uint16_t> plane(kWidth, kHeight, {3, 2, 5, 4}, Fill::kNoise, 1023, random);
-  const Window<uint16_t> before = plane;
+  Window<uint16_t> before = plane;
   pad_plane(plane.origin(), plane.stride(), kWidth, kHeight, kMargins);
   for (int y = -2; y < kHeight + 4; ++y) {
     for (int x = -3; x < kWidth + 5; ++x) {
       const int inner_x = std::clamp(x, 0, kWidth - 1), inner_y = std::clamp(y, 0, kHeight - 1);
-      EXPECT_EQ(*Window(before).at(inner_x, inner_y), *plane.at(x, y)) << x << ", " << y;
+      EXPECT_EQ(*before.at(inner_x, inner_y), *plane.at(x, y)) << x << ", " << y;
     }
   }
 }

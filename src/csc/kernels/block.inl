@@ -42,10 +42,5 @@ inline int32_t nearest(float value) {
   return __builtin_bit_cast(int32_t, value + 12582912.0f) - 0x4B400000;
 }
 
-// The value a code stands for when halves are rounded upwards.
-inline int32_t half_up(float value) {
-  return static_cast<int32_t>(value + 0.5f);
-}
-
 }  // namespace
 }  // namespace h264out::H264OUT_LEVEL

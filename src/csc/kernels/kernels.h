@@ -19,8 +19,8 @@ namespace h264out {
 // The arithmetic on the way, in steps. Each turns three components into three others: codes as they are
 // stored, or reals. Names with "fraction" mean reals from 0 to 1, chroma from -0.5 to 0.5.
 //
-// Steps marked with a star round to the nearest number in the main part of a row, halves to the even one, and
-// halves upwards in its tail.
+// Steps marked with a star differ a little between the main part of a row, where halves are rounded to the
+// even number, and its tail, where they are rounded upwards.
 enum class ConversionStep : uint8_t {
   kEnd,
   // Codes to codes, in fixed point. Deep ones are for more than 8 bits.
@@ -40,14 +40,14 @@ enum class ConversionStep : uint8_t {
   // Reals to reals.
   kScale,
   kDivideBy255,
-  kBound,
-  kMix,
+  kBound,  // within the codes of RGB
+  kMix,    // by the matrix `mix`
   kRgbToYccReals,
   kYccToRgbReals,     // *
   kBoundYccFraction,  // *
   // Reals to indices of a table, and on.
   kToIndices,      // up to 65535 *
-  kToHighIndices,  // *
+  kToHighIndices,  // up to the end of kLinearEntries *
   kLinearise,      // indices to reals through `linear`
   kEncode,         // indices to reals through `encoded`
   // Reals to codes.
@@ -160,9 +160,9 @@ struct CscKernels {
 
   // Indexed by whether samples are words. Rows are given in bytes, widths in samples.
 
-  // Phase `phase` of the cycle, from the four rows under its taps.
-  void (*filter_rows[2])(const FilterCycle& cycle, int32_t phase, uint8_t* to, const uint8_t* const from[4],
-                         int32_t width);
+  // A row that is in phase `phase` of the cycle, from the four rows under its taps.
+  void (*filter_columns[2])(const FilterCycle& cycle, int32_t phase, uint8_t* to,
+                            const uint8_t* const from[4], int32_t width);
   // A row of `to_width` samples. Beyond its ends the source repeats its last sample; `scratch` has room for
   // it and a margin on each side, and is aligned to words.
   void (*filter_row[2])(const FilterCycle& cycle, uint8_t* to, int32_t to_width, const uint8_t* from,

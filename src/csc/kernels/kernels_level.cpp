@@ -6,7 +6,7 @@ namespace h264out::H264OUT_LEVEL {
 extern const CscKernels kCscKernels;
 const CscKernels kCscKernels = {
     .convert = convert,
-    .filter_rows = {filter_rows<uint8_t>, filter_rows<uint16_t>},
+    .filter_columns = {filter_columns<uint8_t>, filter_columns<uint16_t>},
     .filter_row = {filter_row<uint8_t>, filter_row<uint16_t>},
     .change_range = {{change_range<uint8_t, uint8_t>, change_range<uint8_t, uint16_t>},
                      {change_range<uint16_t, uint8_t>, change_range<uint16_t, uint16_t>}},

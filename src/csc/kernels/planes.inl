@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "csc/kernels/block.inl"
-#include "csc/kernels/layouts.inl"
 
 namespace h264out::H264OUT_LEVEL {
 namespace {
@@ -53,8 +52,8 @@ class Filter {
 };
 
 template <typename Sample>
-void filter_rows(const FilterCycle& cycle, int32_t phase, uint8_t* to, const uint8_t* const from[4],
-                 int32_t width) {
+void filter_columns(const FilterCycle& cycle, int32_t phase, uint8_t* to, const uint8_t* const from[4],
+                    int32_t width) {
   const Filter<Sample> filter(cycle, phase);
   const auto* a = reinterpret_cast<const Stored<Sample>*>(from[0]);
   const auto* b = reinterpret_cast<const Stored<Sample>*>(from[1]);

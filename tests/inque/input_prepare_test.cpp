@@ -1,0 +1,122 @@
+#include "inque/input_prepare.h"
+
+#include <cstring>
+
+#include "inque/queue_fixture.h"
+
+namespace h264out {
+namespace {
+
+constexpr int kWidth = 38, kHeight = 22;  // no whole macroblocks
+
+// A picture in which every sample is different from its neighbours, in several layouts.
+class InputPreparationTest : public testing::Test {
+ protected:
+  InputPreparationTest() : i420_(kWidth, kHeight) {
+    for (size_t i = 0; i < i420_.samples.size(); ++i) i420_.samples[i] = static_cast<uint8_t>(i * 7);
+  }
+
+  static std::shared_ptr<const CodingParams> params(int depth_luma, int depth_chroma, int chroma_format) {
+    InternalSettings settings = quick_settings();
+    settings.Profile = chroma_format == 2 ? 122 : 110;
+    settings.BitDepthLuma = depth_luma;
+    settings.BitDepthChroma = depth_chroma;
+    settings.ChromaFormat = chroma_format;
+    return coding_params(settings, kWidth, kHeight);
+  }
+
+  // Checks every coded sample, those of the margins included, against the I420 picture.
+  template <class Pixel>
+  void expect_planes(const src_frame_c& frame, const CodingParams& params) const {
+    const uint8_t* plane = i420_.samples.data();
+    for (int c = 0; c < (params.seq.chroma_format_idc == 0 ? 1 : 3); ++c) {
+      const PlaneGeometry& geometry = c == 0 ? params.luma : params.chroma;
+      const int width = c == 0 ? kWidth : kWidth / 2, height = c == 0 ? kHeight : kHeight / 2;
+      const int shift = c == 0 ? params.seq.bit_depth_luma_minus8 : params.seq.bit_depth_chroma_minus8;
+      const Pixel* coded = frame.planes.plane<Pixel>(c);
+      for (int y = -geometry.margin; y < geometry.aligned_height + geometry.margin; ++y)
+        for (int x = -geometry.margin; x < geometry.aligned_width + geometry.margin; ++x) {
+          const int nearest = std::clamp(y, 0, height - 1) * width + std::clamp(x, 0, width - 1);
+          ASSERT_EQ(coded[y * geometry.stride + x], plane[nearest] << shift) << c << ": " << x << ", " << y;
+        }
+      plane += width * height;
+    }
+  }
+
+  void expect_converted(const EncodeRequest& request,
+                        const std::shared_ptr<const CodingParams>& params) const {
+    std::pmr::memory_resource* memory = std::pmr::get_default_resource();
+    SharedThreadPool pool(0, memory);
+    InputPreparation preparation(*params, pool, memory);
+    src_frame_c frame(*params, memory);
+    ASSERT_EQ(preparation.Prepare(request, frame), CscResult::kOk);
+    if (has_wide_samples(*params))
+      expect_planes<uint16_t>(frame, *params);
+    else
+      expect_planes<uint8_t>(frame, *params);
+  }
+
+  TestPicture i420_;
+};
+
+TEST_F(InputPreparationTest, KeepsSamplesAndFillsMargins) {
+  for (const auto& p : {params(8, 8, 1), params(10, 10, 1), params(8, 10, 1), params(10, 8, 1),
+                        params(8, 8, 0), params(10, 10, 0)}) {
+    SCOPED_TRACE(std::to_string(p->seq.chroma_format_idc) + " " +
+                 std::to_string(p->seq.bit_depth_luma_minus8));
+    expect_converted(i420_.request, p);
+  }
+}
+
+TEST_F(InputPreparationTest, TakesTheSamePictureInAnyLayout) {
+  const size_t luma = kWidth * kHeight, chroma = luma / 4;
+  const uint8_t* cb = i420_.samples.data() + luma;
+  TestPicture other = i420_;
+  other.request.frame.plane[0] = other.samples.data();
+
+  other.request.frame.fourcc = csc_fourcc("YV12");
+  std::memcpy(other.samples.data() + luma, cb + chroma, chroma);
+  std::memcpy(other.samples.data() + luma + chroma, cb, chroma);
+  expect_converted(other.request, params(8, 8, 1));
+
+  // Plane by plane, the lines from the last to the first.
+  other.request.single_plane = false;
+  const size_t begin[] = {0, luma, luma + chroma};
+  for (size_t i = 0; i < 3; ++i) {
+    const int width = i == 0 ? kWidth : kWidth / 2, height = i == 0 ? kHeight : kHeight / 2;
+    for (int y = 0; y < height; ++y)
+      std::memcpy(other.samples.data() + begin[i] + (height - 1 - y) * width,
+                  i420_.samples.data() + begin[i] + y * width, static_cast<size_t>(width));
+    other.request.frame.plane[i] = other.samples.data() + begin[i] + (height - 1) * width;
+    other.request.frame.line_size[i] = -width;
+  }
+  other.request.frame.fourcc = csc_fourcc("I420");
+  expect_converted(other.request, params(8, 8, 1));
+
+  other = i420_;
+  other.request.frame.plane[0] = other.samples.data();
+  other.request.frame.fourcc = csc_fourcc("NV12");
+  for (size_t i = 0; i < 2 * chroma; ++i) other.samples[luma + i] = cb[i / 2 + i % 2 * chroma];
+  expect_converted(other.request, params(8, 8, 1));
+}
+
+TEST(InputRefusal, LeavesTheSlotToTheNextFrame) {
+  QueueUnderTest test(coding_params(quick_settings()));
+  TestPicture picture, unknown, odd, empty;
+  unknown.request.frame.fourcc = csc_fourcc("ABCD");
+  odd.request.frame.height = 47;
+  empty.request.frame.plane[0] = nullptr;
+  for (int i = 0; i < 100; ++i) {
+    EXPECT_EQ(test.queue->PutFrame(unknown.request), src_queue_c::kNotConverted);
+    EXPECT_EQ(test.queue->PutFrame(odd.request), src_queue_c::kNotConverted);
+    EXPECT_EQ(test.queue->PutFrame(empty.request), src_queue_c::kNotConverted);
+  }
+  EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kOk);
+  test.queue->Flush();
+  const SourceFrame* frame = test.queue->GetFrame();
+  ASSERT_NE(frame, nullptr);
+  EXPECT_EQ(frame->input_number, 0);
+}
+
+}  // namespace
+}  // namespace h264out

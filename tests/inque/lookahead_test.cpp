@@ -1,0 +1,171 @@
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <map>
+#include <random>
+#include <string>
+
+#include "inque/frame_analysis.h"
+#include "inque/lookahead_kernels.h"
+#include "inque/queue_fixture.h"
+
+namespace h264out {
+namespace {
+
+constexpr int kWidth = 320, kHeight = 192;
+
+// A picture of a scene that pans by a pixel with every frame.
+TestPicture scene(int number, int time, double light = 1, double shade = 0) {
+  TestPicture picture(kWidth, kHeight);
+  for (int y = 0; y < kHeight; ++y)
+    for (int x = 0; x < kWidth; ++x) {
+      const double u = (x + time) * 0.11 * number, v = y * 0.07 * (3 - number);
+      const double value = 110 + 40 * std::sin(u + std::sin(v)) + 30 * std::sin(v * 3 - u * 0.3);
+      picture.samples[static_cast<size_t>(y * kWidth + x)] =
+          static_cast<uint8_t>(std::clamp(value * light + shade, 0.0, 255.0));
+    }
+  return picture;
+}
+
+struct Seen {
+  PictureType type;
+  int32_t request;
+};
+
+// What becomes of each frame, by input number.
+template <class MakePicture>
+std::map<int, Seen> code(InternalSettings settings, int frames, MakePicture make_picture) {
+  settings.EnableSCD = 1;
+  settings.MaxIntraPeriod = 0;
+  QueueUnderTest test(coding_params(settings, kWidth, kHeight));
+  std::map<int, Seen> seen;
+  for (int i = 0; i < frames; ++i) {
+    const TestPicture picture = make_picture(i);
+    EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kOk);
+    if (i == frames - 1) test.queue->Flush();
+    while (SourceFrame* frame = test.queue->GetFrame()) {
+      seen[frame->input_number] = {frame->type, frame->type_request};
+      test.queue->ReleaseFrame(frame);
+    }
+  }
+  return seen;
+}
+
+TEST(LookAhead, FindsCutsButNoFlashes) {
+  InternalSettings settings = quick_settings();
+  for (const int b_frames : {0, 2}) {
+    settings.BFramesCount = b_frames;
+    const auto seen = code(settings, 30, [](int i) {
+      const int number = i < 12 ? 1 : 2;
+      return i == 20 ? scene(number, i, 0.4, 140) : scene(number, i);
+    });
+    ASSERT_EQ(seen.size(), 30u);
+    for (const auto& [number, frame] : seen)
+      EXPECT_EQ(frame.type == kPictureI, number == 0 || number == 12) << number;
+    EXPECT_EQ(seen.at(12).request, kRequestSceneCut);
+  }
+}
+
+TEST(LookAhead, AsksForWeightsInFades) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 1;
+  settings.WeightedPred = 1;
+  const auto seen = code(settings, 24, [](int i) { return scene(1, i, i < 12 ? 1 : 1 - (i - 11) / 14.0); });
+  for (const auto& [number, frame] : seen) {
+    if (frame.type != kPictureP) {
+      EXPECT_NE(frame.request, kRequestWeighted);
+    } else {
+      EXPECT_EQ(frame.request == kRequestWeighted, number >= 12) << number;
+    }
+  }
+}
+
+// A frame's measurements depend neither on threads nor on the processor.
+TEST(LookAhead, MeasuresTheSameEverywhere) {
+  for (const int depth : {8, 10})
+    for (const bool intra_only : {false, true}) {
+      InternalSettings settings = quick_settings();
+      settings.Profile = depth == 8 ? 100 : 110;
+      settings.BitDepthLuma = settings.BitDepthChroma = depth;
+      settings.WeightedPred = settings.WeightedBiPred = 1;
+      settings.MaskingStrength = {30, -40, 50};
+      settings.FGOStrength = 50;
+      if (intra_only) settings.VideoType = 33;
+      std::optional<std::string> expected;
+      for (const int level : {1, 5, 6, 7, 8, 0})
+        for (const int workers : {0, 3}) {
+          settings.CpuOpt = level;
+          QueueUnderTest test(coding_params(settings, kWidth, kHeight), 1, workers);
+          for (int i = 0; i < 6; ++i)
+            EXPECT_EQ(test.queue->PutFrame(scene(1, 3 * i, 1 - 0.05 * i).request), src_queue_c::kOk);
+          test.queue->Flush();
+          std::string measured;
+          while (SourceFrame* frame = test.queue->GetFrame()) {
+            const AnalysisSums& s = frame->sums;
+            for (const int64_t value :
+                 {int64_t{s.best_cost}, int64_t{s.intra_cost}, int64_t{s.inter_cost_wp}, int64_t{s.intra_mbs},
+                  int64_t{s.still_mbs}, int64_t{frame->masking_mean}, int64_t{frame->high_frequency_ratio},
+                  intra_only ? std::lround(frame->activity_ratios[77] * 1e6) : 0L})
+              measured += std::to_string(value) + " ";
+            measured += "\n";
+            test.queue->ReleaseFrame(frame);
+          }
+          EXPECT_EQ(measured, expected.value_or(measured)) << level << " " << workers;
+          expected = measured;
+        }
+    }
+}
+
+// The lengths of the Hadamard coefficients of four 8x8 blocks.
+template <class Pixel>
+uint32_t expected_bits(const Pixel* block, const Pixel* prediction, const uint16_t* weights) {
+  uint32_t total = 0;
+  for (const int origin : {0, 8, 128, 136}) {
+    uint32_t bits = 0;
+    for (int u = 0; u < 8; ++u)
+      for (int v = 0; v < 8; ++v) {
+        int64_t coefficient = 0;
+        for (int i = 0; i < 64; ++i) {
+          const int at = origin + i / 8 * 16 + i % 8;
+          const bool negative = (std::popcount(static_cast<unsigned>(i % 8 & u)) +
+                                 std::popcount(static_cast<unsigned>(i / 8 & v))) %
+                                    2 !=
+                                0;
+          coefficient += (block[at] - prediction[at]) * (negative ? -1 : 1);
+        }
+        const auto level =
+            static_cast<uint64_t>((std::abs(coefficient) * weights[8 * u + v] >> 16) * 2622 >> 16);
+        bits += 2 * static_cast<uint32_t>(std::bit_width(level));
+      }
+    total += (bits + 2) >> 2;
+  }
+  return total;
+}
+
+template <class Pixel>
+void check_bits(int max) {
+  std::mt19937 random(3);
+  Pixel block[256], prediction[256];
+  uint16_t weights[64];
+  for (int run = 0; run < 300; ++run) {
+    const int noise = run % 3 == 0 ? max : max >> run % 8;
+    for (int i = 0; i < 256; ++i) {
+      block[i] = static_cast<Pixel>(run % 3 == 0 ? (random() & 1) * max : random() % (noise + 1));
+      prediction[i] = static_cast<Pixel>(run % 3 == 0 ? max - block[i] : random() % (noise + 1));
+    }
+    for (uint16_t& weight : weights) weight = static_cast<uint16_t>(6000 + random() % 55000);
+    for (int level = 0; level < kCpuLevelCount; ++level)
+      ASSERT_EQ(
+          lookahead_kernels<Pixel>(static_cast<CpuLevel>(level)).residual_bits(block, prediction, weights),
+          expected_bits(block, prediction, weights));
+  }
+}
+
+TEST(LookAhead, EstimatesBits) {
+  check_bits<uint8_t>(255);
+  check_bits<uint16_t>(1023);
+}
+
+}  // namespace
+}  // namespace h264out
