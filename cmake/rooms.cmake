@@ -2,7 +2,8 @@
 #   src/<room>/**/*.cpp        the static library room_<room>
 #   src/<room>/**/*_level.cpp  compiled once per processor level, with H264OUT_LEVEL
 #                              naming the level's namespace
-#   tests/<room>/*.cpp         the GoogleTest program <room>_tests
+#   tests/<room>/*.cpp, *.c    the GoogleTest program <room>_tests
+#   tests/<room>/modules/*.c   each a module that those tests load
 #   bench/<room>/*.cpp         the Google Benchmark program <room>_bench
 
 set(H264OUT_LEVELS plain sse2 ssse3 sse41 avx avx2)
@@ -68,6 +69,15 @@ function(h264out_room room)
     target_compile_definitions(${room}_tests PRIVATE TEST_DATA_DIR="${PROJECT_SOURCE_DIR}/tests/${room}")
     gtest_discover_tests(${room}_tests TEST_PREFIX "${room}/" DISCOVERY_MODE PRE_TEST
                          DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300 LABELS ${room})
+    # Modules for the library to load, beside the tests.
+    file(GLOB modules CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${room}/modules/*.c)
+    foreach(module ${modules})
+      cmake_path(GET module STEM name)
+      add_library(${name} MODULE ${module})
+      set_target_properties(${name} PROPERTIES PREFIX "")
+      target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/include)
+      add_dependencies(${room}_tests ${name})
+    endforeach()
   endif()
 
   file(GLOB benches CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/${room}/*.cpp)

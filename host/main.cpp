@@ -1,6 +1,7 @@
 // h264enc: encodes a video file. An example of a program that uses the encoder.
 #include <h264out/h264out.h>
 
+#include <csignal>
 #include <memory>
 #include <optional>
 
@@ -16,6 +17,14 @@
 #include "statistics_file.h"
 
 namespace {
+
+volatile std::sig_atomic_t interrupted = 0;
+
+// The first signal ends the encoding in good order, the second the program.
+void interrupt(int signal) {
+  interrupted = 1;
+  std::signal(signal, SIG_DFL);
+}
 
 using Encoder = std::unique_ptr<EncoderInstance, decltype(&h264OutVideoFree)>;
 
@@ -54,6 +63,7 @@ void encode(const Options& options) {
   for (; frames < options.frames; ++frames) {
     const uint8_t* const frame = reader.read();
     if (frame == nullptr) break;
+    if (interrupted) throw Failure("interrupted");
     void* const frame_records[] = {reconstruction ? reconstruction->next_preview() : nullptr};
     const int32_t result =
         h264OutVideoPutFrame(encoder.get(), frame, 0, format.width, format.height, format.fourcc,
@@ -73,6 +83,8 @@ void encode(const Options& options) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  std::signal(SIGINT, interrupt);
+  std::signal(SIGTERM, interrupt);
   try {
     const Options options = parse_options({arguments + 1, arguments + count});
     if (options.help) {

@@ -16,8 +16,8 @@ void filter_luma(benchmark::State& state) {
   std::mt19937 random(1);
   std::vector<Pixel> plane(kWidth * kHeight);
   for (Pixel& sample : plane) sample = static_cast<Pixel>(100 + random() % 8);
-  EdgeFilter edge = {40, 12, 255, {}};
-  for (int16_t& tc0 : edge.tc0) tc0 = 2;
+  EdgeFilter edge = {40, 12, 255, {1, 2, 3}, {}};
+  std::fill_n(edge.strength, 16, uint8_t{2});
   for (auto _ : state)
     for (int y = 32; y < 32 + 1088; y += 16)
       for (int x = 32; x < 32 + 1920; x += 16) {

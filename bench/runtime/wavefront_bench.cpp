@@ -7,8 +7,8 @@
 namespace h264out {
 namespace {
 
-// A 1080p picture whose macroblocks take `steps` of some 1 ns each, give or take a half: about 200 in the
-// loop filter, a few thousand in the search.
+// A 1080p picture whose macroblocks take `steps` of about a third of a nanosecond, give or take a half: 1,000
+// are a quick loop filter, 10,000 a quick search.
 void code_picture(benchmark::State& state) {
   const auto workers = static_cast<int>(state.range(0)), steps = static_cast<int>(state.range(1));
   HostMemory memory;
@@ -30,7 +30,7 @@ void code_picture(benchmark::State& state) {
 }
 BENCHMARK(code_picture)
     ->ArgNames({"workers", "steps"})
-    ->ArgsProduct({{0, 1, 3, 7}, {200, 3000}})
+    ->ArgsProduct({{0, 1, 3, 7}, {1000, 10000}})
     ->MeasureProcessCPUTime()
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);

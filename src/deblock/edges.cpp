@@ -1,6 +1,7 @@
 #include "deblock/edges.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "h264/deblock_tables.h"
 
@@ -52,7 +53,7 @@ class EdgeLoop {
 
  private:
   struct Lines {
-    uint8_t strength[16];
+    uint8_t strength[16] = {};
   };
 
   // Edges between transform blocks; those of 4:2:0 and 4:2:2 chroma are four samples apart as well.
@@ -64,13 +65,18 @@ class EdgeLoop {
   }
 
   static Lines lines_of(const uint8_t pieces[4], int count) {
-    Lines lines = {};
-    for (int i = 0; i < count; ++i) lines.strength[i] = pieces[4 * i / count];
+    Lines lines;
+    for (int i = 0; i < 4; ++i) {
+      if (count == 16)
+        std::memset(lines.strength + 4 * i, pieces[i], 4);
+      else
+        std::memset(lines.strength + 2 * i, pieces[i], 2);
+    }
     return lines;
   }
 
   void left_edge() {
-    Lines lines[2] = {};
+    Lines lines[2];
     for (int i = 0; i < height_; ++i) {
       // The luma line that stands for a line of 4:2:0 chroma has the same parity beside a field pair.
       const bool by_halves = !s_.left_mixed || s_.left_second[1] == 0;
@@ -99,26 +105,21 @@ class EdgeLoop {
 
   void filter(typename DeblockKernels<Pel>::Filter* const by_strength[2], Pel* at, ptrdiff_t step, int count,
               const Lines& lines, int qp) {
+    uint64_t halves[2];
+    std::memcpy(halves, lines.strength, sizeof(halves));
+    const uint64_t strengths = halves[0] | halves[1];
+    if (strengths == 0) return;
     const int a = std::clamp(qp + offset_a_, 0, 51), b = std::clamp(qp + offset_b_, 0, 51);
     if (h264::kDeblockAlpha[a] == 0 || h264::kDeblockBeta[b] == 0) return;
-    EdgeFilter edge[2];
-    bool any[2] = {};
-    for (int strong = 0; strong < 2; ++strong) {
-      edge[strong].alpha = static_cast<int16_t>(h264::kDeblockAlpha[a] << depth_shift_);
-      edge[strong].beta = static_cast<int16_t>(h264::kDeblockBeta[b] << depth_shift_);
-      edge[strong].max = static_cast<int16_t>((256 << depth_shift_) - 1);
-      std::fill_n(edge[strong].tc0, 16, int16_t{-1});
-    }
-    for (int i = 0; i < count; ++i) {
-      const int strength = lines.strength[i];
-      if (strength == 0) continue;
-      const bool strong = strength == 4;
-      edge[strong].tc0[i] =
-          static_cast<int16_t>(strong ? 0 : h264::kDeblockTc0[a][strength - 1] << depth_shift_);
-      any[strong] = true;
-    }
-    for (int strong = 0; strong < 2; ++strong)
-      if (any[strong]) by_strength[strong](at, step, count, edge[strong]);
+    EdgeFilter edge;
+    edge.alpha = static_cast<int16_t>(h264::kDeblockAlpha[a] << depth_shift_);
+    edge.beta = static_cast<int16_t>(h264::kDeblockBeta[b] << depth_shift_);
+    edge.max = static_cast<int16_t>((256 << depth_shift_) - 1);
+    for (int i = 0; i < 3; ++i) edge.tc0[i] = static_cast<int16_t>(h264::kDeblockTc0[a][i] << depth_shift_);
+    std::memcpy(edge.strength, lines.strength, sizeof(edge.strength));
+    constexpr uint64_t kEveryByte = 0x0101010101010101;
+    if ((strengths & 3 * kEveryByte) != 0) by_strength[0](at, step, count, edge);
+    if ((strengths & 4 * kEveryByte) != 0) by_strength[1](at, step, count, edge);
   }
 
   const DeblockKernels<Pel>& kernels_;

@@ -10,8 +10,9 @@ namespace h264out {
 // One edge of a macroblock, up to 16 lines across it. Thresholds are in the scale of the samples.
 struct EdgeFilter {
   int16_t alpha, beta;
-  int16_t max;      // largest sample value
-  int16_t tc0[16];  // of each line; -1: the line is left alone. With a strength of 4 only its sign counts.
+  int16_t max;           // largest sample value
+  int16_t tc0[3];        // of strengths 1 to 3
+  uint8_t strength[16];  // of each line; a filter leaves alone those that are not its own
 };
 
 // Filters of clause 8.7.2. `q0` is the first sample behind the edge on the first line. A vertical edge has

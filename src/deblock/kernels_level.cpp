@@ -34,11 +34,12 @@ struct Samples {
 
 struct Thresholds {
   I16 alpha, beta, max;
+  I16 mine;  // the filter's own lines
   I16 tc0;
 };
 
 inline I16 is_filtered(const Samples& s, const Thresholds& t) {
-  return less(splat<int16_t>(-1), t.tc0) & less(abs(s.p0 - s.q0), t.alpha) & less(abs(s.p1 - s.p0), t.beta) &
+  return t.mine & less(abs(s.p0 - s.q0), t.alpha) & less(abs(s.p1 - s.p0), t.beta) &
          less(abs(s.q1 - s.q0), t.beta);
 }
 
@@ -92,12 +93,18 @@ inline void filter_strong(Samples& s, const Thresholds& t) {
 }
 
 template <bool Chroma, bool Strong>
-inline void filter(Samples& s, const EdgeFilter& edge, const I16& tc0) {
-  const Thresholds thresholds = {splat(edge.alpha), splat(edge.beta), splat(edge.max), tc0};
-  if constexpr (Strong)
-    filter_strong<Chroma>(s, thresholds);
-  else
-    filter_normal<Chroma>(s, thresholds);
+inline void filter(Samples& s, const EdgeFilter& edge, const I16& strength) {
+  Thresholds t = {splat(edge.alpha), splat(edge.beta), splat(edge.max), {}, {}};
+  if constexpr (Strong) {
+    t.mine = less(splat<int16_t>(3), strength);
+    filter_strong<Chroma>(s, t);
+  } else {
+    const I16 above0 = less(I16{}, strength), above1 = less(splat<int16_t>(1), strength),
+              above2 = less(splat<int16_t>(2), strength);
+    t.mine = above0 & less(strength, splat<int16_t>(4));
+    t.tc0 = choose(above2, splat(edge.tc0[2]), choose(above1, splat(edge.tc0[1]), splat(edge.tc0[0])));
+    filter_normal<Chroma>(s, t);
+  }
 }
 
 inline I16 to_numbers(const U8& samples) {
@@ -114,8 +121,8 @@ inline void store_numbers(uint16_t* to, const I16& numbers, ptrdiff_t stride) {
 }
 
 // Lines 8 to 15 of a short edge repeat lines 0 to 7: their samples lie `second` behind those.
-inline I16 load_tc0(const EdgeFilter& edge, int count) {
-  return load<8>(reinterpret_cast<const uint16_t*>(edge.tc0), count == 8 ? 0 : 8);
+inline I16 load_strengths(const EdgeFilter& edge, int count) {
+  return widen(load<8>(edge.strength, count == 8 ? 0 : 8));
 }
 
 // Chroma reads and changes fewer samples: two on each side, of which one changes.
@@ -128,7 +135,7 @@ template <class Pixel, bool Chroma, bool Strong>
   s.p1 = row(-2), s.p0 = row(-1), s.q0 = row(0), s.q1 = row(1);
   if constexpr (!Chroma) s.p2 = row(-3), s.q2 = row(2);
   if constexpr (!Chroma && Strong) s.p3 = row(-4), s.q3 = row(3);
-  filter<Chroma, Strong>(s, edge, load_tc0(edge, count));
+  filter<Chroma, Strong>(s, edge, load_strengths(edge, count));
   put(-1, s.p0), put(0, s.q0);
   if constexpr (!Chroma) put(-2, s.p1), put(1, s.q1);
   if constexpr (!Chroma && Strong) put(-3, s.p2), put(2, s.q2);
@@ -140,8 +147,9 @@ template <class Pixel, bool Chroma, bool Strong>
   I16 columns[8];
   for (int y = 0; y < 8; ++y) columns[y] = to_numbers(load<8>(at - 4 + y * stride, second));
   transpose8(columns);
-  Samples s = {columns[0], columns[1], columns[2], columns[3], columns[4], columns[5], columns[6], columns[7]};
-  filter<Chroma, Strong>(s, edge, load_tc0(edge, count));
+  Samples s = {columns[0], columns[1], columns[2], columns[3],
+               columns[4], columns[5], columns[6], columns[7]};
+  filter<Chroma, Strong>(s, edge, load_strengths(edge, count));
   I16 rows[8] = {s.p3, s.p2, s.p1, s.p0, s.q0, s.q1, s.q2, s.q3};
   transpose8(rows);
   for (int y = 0; y < 8; ++y) store_numbers(at - 4 + y * stride, rows[y], second);

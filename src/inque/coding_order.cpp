@@ -37,14 +37,6 @@ constexpr Pattern kFewReferences[kMostBFrames] = {
     {{{2, 1}, {0, 0}, {1, 0}, {4, 1}, {3, 0}, {5, 0}, {6, 0}}},
 };
 
-// The anchors around a group, and the references inside it.
-size_t reference_count(const InternalSettings& settings) {
-  static constexpr uint8_t kInPyramid[] = {3, 1, 1, 2, 2, 3, 3, 4};
-  static constexpr uint8_t kFew[] = {1, 1, 1, 2, 2, 2, 2, 3};
-  if (settings.BFramesReference == 0) return 1;
-  return 1 + (settings.PyramidCoding != 0 ? kInPyramid : kFew)[settings.BFramesCount];
-}
-
 // Weights have been tried, but frames of this type don't have them.
 void do_without_weights(src_frame_c& frame) {
   for (MbCosts& mb : frame.mb_costs) mb.weighted = mb.plain;
@@ -58,6 +50,14 @@ void do_without_weights(src_frame_c& frame) {
 
 }  // namespace
 
+// The anchors around a group, and the references inside it.
+size_t look_ahead_references(const InternalSettings& settings) {
+  static constexpr uint8_t kInPyramid[] = {3, 1, 1, 2, 2, 3, 3, 4};
+  static constexpr uint8_t kFew[] = {1, 1, 1, 2, 2, 2, 2, 3};
+  if (settings.BFramesReference == 0) return 1;
+  return 1 + (settings.PyramidCoding != 0 ? kInPyramid : kFew)[settings.BFramesCount];
+}
+
 CodingOrder::CodingOrder(const InternalSettings& settings, uint32_t tick, frame_analysis_i& analysis,
                          std::pmr::memory_resource* memory)
     : settings_(settings),
@@ -66,7 +66,7 @@ CodingOrder::CodingOrder(const InternalSettings& settings, uint32_t tick, frame_
       coded_tick_(tick),
       held_(memory),
       references_(memory),
-      most_references_(reference_count(settings)) {
+      most_references_(look_ahead_references(settings)) {
   held_.reserve(kMostBFrames + 1);
   references_.reserve(most_references_);
 }

@@ -10,6 +10,9 @@
 
 namespace h264out {
 
+// Frames that are kept for comparison with later ones.
+size_t look_ahead_references(const InternalSettings& settings);
+
 // Brings frames into coding order: every anchor (I or P) goes before the B frames that are shown before it.
 // Where B frames are references, each of them goes before those that refer to it.
 class CodingOrder {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 #include "inque/frame_analysis.h"
 #include "inque/src_frame.h"
 #include "settings/coding_params.h"
@@ -10,6 +12,8 @@ namespace h264out {
 // does not. So a frame leaves when the next one has come.
 class SceneWindow {
  public:
+  static constexpr size_t kFrames = 2;  // that it keeps between two calls
+
   SceneWindow(const CodingParams& params, frame_analysis_i& analysis)
       : params_(params), analysis_(analysis) {}
 

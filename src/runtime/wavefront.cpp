@@ -10,6 +10,11 @@ namespace {
 // Leaves the rows that wait for a row that has failed.
 struct RowAbandoned {};
 
+// To sleep and wake up takes as long as a few macroblocks do. A row that must wait first looks again for
+// about that long, some 10 us; if it has to sleep after all, it lets a few more macroblocks pass than it
+// needs.
+constexpr int kLooksBeforeSleep = 500;
+
 }  // namespace
 
 // The rows of one run, shared by the threads that code them.
@@ -71,9 +76,10 @@ void WavefrontRow::wait_for_above(int32_t column) {
   if (above_ == nullptr || column < clear_columns_) return;
   const int32_t end = above_->end_column_;
   const int32_t needed = std::min(column + 2, end);
-  // Sleeping and waking take as long as some macroblocks do: a row that must sleep lets a few more of them
-  // pass.
-  if (above_->finished_ < needed) above_->sleep_until(std::min(needed + end / 16, end));
+  for (int looks = 0; above_->finished_ < needed; ++looks) {
+    if (looks == kLooksBeforeSleep) above_->sleep_until(std::min(needed + end / 16, end));
+    __builtin_ia32_pause();
+  }
   const int32_t finished = above_->finished_;
   clear_columns_ = finished == end ? end : finished - 1;
 }

@@ -19,8 +19,7 @@ Line filtered(const Line& s, bool chroma, bool strong, const EdgeFilter& edge, i
   const int *p = s.p, *q = s.q;
   const int alpha = edge.alpha, beta = edge.beta;
   Line r = s;
-  if (tc0 < 0 || std::abs(p[0] - q[0]) >= alpha || std::abs(p[1] - p[0]) >= beta ||
-      std::abs(q[1] - q[0]) >= beta)
+  if (std::abs(p[0] - q[0]) >= alpha || std::abs(p[1] - p[0]) >= beta || std::abs(q[1] - q[0]) >= beta)
     return r;
   const bool ap = std::abs(p[2] - p[0]) < beta, aq = std::abs(q[2] - q[0]) < beta;
   if (!strong) {
@@ -67,8 +66,8 @@ void compare_levels(int depth) {
     edge.alpha = static_cast<int16_t>(random() % 256 << shift);
     edge.beta = static_cast<int16_t>(random() % 19 << shift);
     edge.max = static_cast<int16_t>(max);
-    for (int16_t& tc0 : edge.tc0)
-      tc0 = static_cast<int16_t>(random() % 4 == 0 ? -1 : int(random() % 26) << shift);
+    for (int16_t& tc0 : edge.tc0) tc0 = static_cast<int16_t>(random() % 26 << shift);
+    for (uint8_t& strength : edge.strength) strength = static_cast<uint8_t>(random() % 5);
 
     Block<Pixel> before;
     // Smooth enough that many lines are filtered, sometimes at the ends of the range.
@@ -87,7 +86,9 @@ void compare_levels(int depth) {
         line.q[k] = q0[k * across];
         line.p[k] = q0[-(k + 1) * across];
       }
-      line = filtered(line, chroma, strong, edge, edge.tc0[i]);
+      const int strength = edge.strength[i];
+      if (strength == 0 || strong != (strength == 4)) continue;
+      line = filtered(line, chroma, strong, edge, strong ? 0 : edge.tc0[strength - 1]);
       for (int k = 0; k < 4; ++k) {
         q0[k * across] = static_cast<Pixel>(line.q[k]);
         q0[-(k + 1) * across] = static_cast<Pixel>(line.p[k]);

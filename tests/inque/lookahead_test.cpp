@@ -81,6 +81,18 @@ TEST(LookAhead, AsksForWeightsInFades) {
   }
 }
 
+std::string measurements(const SourceFrame& frame) {
+  const AnalysisSums& sums = frame.sums;
+  std::string text;
+  for (const int64_t value :
+       {int64_t{sums.best_cost}, int64_t{sums.intra_cost}, int64_t{sums.inter_cost_wp},
+        int64_t{sums.intra_mbs}, int64_t{sums.still_mbs}, int64_t{frame.masking_mean},
+        int64_t{frame.high_frequency_ratio},
+        frame.activity_ratios ? static_cast<int64_t>(frame.activity_ratios[77] * 1e6) : 0})
+    text += std::to_string(value) + " ";
+  return text + "\n";
+}
+
 // A frame's measurements depend neither on threads nor on the processor.
 TEST(LookAhead, MeasuresTheSameEverywhere) {
   for (const int depth : {8, 10})
@@ -97,19 +109,14 @@ TEST(LookAhead, MeasuresTheSameEverywhere) {
         for (const int workers : {0, 3}) {
           settings.CpuOpt = level;
           QueueUnderTest test(coding_params(settings, kWidth, kHeight), 1, workers);
-          for (int i = 0; i < 6; ++i)
-            EXPECT_EQ(test.queue->PutFrame(scene(1, 3 * i, 1 - 0.05 * i).request), src_queue_c::kOk);
-          test.queue->Flush();
           std::string measured;
-          while (SourceFrame* frame = test.queue->GetFrame()) {
-            const AnalysisSums& s = frame->sums;
-            for (const int64_t value :
-                 {int64_t{s.best_cost}, int64_t{s.intra_cost}, int64_t{s.inter_cost_wp}, int64_t{s.intra_mbs},
-                  int64_t{s.still_mbs}, int64_t{frame->masking_mean}, int64_t{frame->high_frequency_ratio},
-                  intra_only ? std::lround(frame->activity_ratios[77] * 1e6) : 0L})
-              measured += std::to_string(value) + " ";
-            measured += "\n";
-            test.queue->ReleaseFrame(frame);
+          for (int i = 0; i < 6; ++i) {
+            EXPECT_EQ(test.queue->PutFrame(scene(1, 3 * i, 1 - 0.05 * i).request), src_queue_c::kOk);
+            if (i == 5) test.queue->Flush();
+            while (SourceFrame* frame = test.queue->GetFrame()) {
+              measured += measurements(*frame);
+              test.queue->ReleaseFrame(frame);
+            }
           }
           EXPECT_EQ(measured, expected.value_or(measured)) << level << " " << workers;
           expected = measured;

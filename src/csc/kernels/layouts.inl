@@ -258,9 +258,9 @@ inline Codec packed_codec(CscFormat format) {
       return kCodec<Bytes<"BGR0">>;
     case kXYZ8:
     case kRGB3:
-      return kCodec<Bytes<"RGBRGBRGBRGB">>;
+      return kCodec<Packed<uint8_t, false, "RGB", 8>>;
     case kBGR3:
-      return kCodec<Bytes<"BGRBGRBGRBGR">>;
+      return kCodec<Packed<uint8_t, false, "BGR", 8>>;
     case kR555:
       return kCodec<Packed<uint16_t, false, "BGR", 5>>;
     case kR565:

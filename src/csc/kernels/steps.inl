@@ -31,31 +31,46 @@ inline void each_sample(F f) {
 
 // ---- Fixed point: words of 16 bits for codes of 8, of 32 bits for deeper ones.
 
-inline int16_t upper_half(int16_t a, int16_t b) {
-  return static_cast<int16_t>((int32_t{a} * b) >> 16);
-}
-inline int32_t upper_half(int32_t a, int32_t b) {
-  return static_cast<int32_t>((int64_t{a} * b) >> 32);
-}
-
-// Words of 16 bits are lifted by a multiplication: the compiler has no vectors for shifts of them by a
-// variable.
-inline int16_t lifted(int16_t value, int32_t lift) {
-  return static_cast<int16_t>(value * (1 << lift));
-}
-inline int32_t lifted(int32_t value, int32_t lift) {
-  return value << lift;
-}
-
+// Multiplies by a FixedFactor.
 template <typename Word>
-class Factor {
+class Factor;
+
+template <>
+class Factor<int16_t> {
  public:
-  Factor(const FixedFactor& number) : factor_(static_cast<Word>(number.factor)), lift_(number.lift & 31) {}
-  Word operator*(Word value) const { return upper_half(lifted(value, lift_), factor_); }
+  Factor(const FixedFactor& number)
+      : factor_(static_cast<int16_t>(number.factor)), lift_(static_cast<int16_t>(1 << number.lift)) {}
+  // A multiplication lifts too: there are no vectors for shifts of 16-bit words by a variable.
+  int16_t operator*(int16_t value) const {
+    return static_cast<int16_t>(static_cast<int16_t>(value * lift_) * factor_ >> 16);
+  }
 
  private:
-  Word factor_;
-  int32_t lift_;
+  int16_t factor_;
+  int16_t lift_;
+};
+
+// The same for values of 16 bits and a sign, without products of 64 bits, for which vectors have half the
+// room. The two halves of the factor are multiplied apart, the lower one by half the value.
+template <>
+class Factor<int32_t> {
+ public:
+  Factor(const FixedFactor& number)
+      : upper_(number.factor >> 16), lower_(number.factor & 0xFFFF), shift_((16 - number.lift) & 31) {}
+  int32_t operator*(int32_t value) const {
+    const int32_t odd = -(value & 1) & (lower_ >> 1);
+    return (times(value, upper_) + ((times(value >> 1, lower_) + odd) >> 15)) >> shift_;
+  }
+
+ private:
+  // Wraps, which only colour standards that cannot be make it do.
+  static int32_t times(int32_t a, int32_t b) {
+    return static_cast<int32_t>(static_cast<uint32_t>(a) * static_cast<uint32_t>(b));
+  }
+
+  int32_t upper_;
+  int32_t lower_;
+  int32_t shift_;
 };
 
 // (value + half) >> shift
