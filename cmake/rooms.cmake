@@ -112,14 +112,17 @@ function(h264out_host)
   endif()
 endfunction()
 
+# Whole streams, coded by h264enc from clips that make_clip draws.
 function(h264out_stream_tests)
   file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/stream/*.cpp)
   if(tests AND TARGET h264enc)
+    add_executable(make_clip ${PROJECT_SOURCE_DIR}/tests/stream/make_clip/make_clip.cpp)
     add_executable(stream_tests ${tests})
     target_link_libraries(stream_tests PRIVATE h264out GTest::gtest GTest::gtest_main)
     target_include_directories(stream_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_compile_definitions(stream_tests PRIVATE H264ENC="$<TARGET_FILE:h264enc>")
-    add_dependencies(stream_tests h264enc)
+    target_compile_definitions(stream_tests PRIVATE H264ENC="$<TARGET_FILE:h264enc>"
+                                                    MAKE_CLIP="$<TARGET_FILE:make_clip>")
+    add_dependencies(stream_tests h264enc make_clip)
     gtest_discover_tests(stream_tests TEST_PREFIX "stream/" DISCOVERY_MODE PRE_TEST
                          DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600 LABELS stream)
   endif()

@@ -107,9 +107,9 @@ struct HostUserDataItem {
   uint32_t type; /* H264OUT_USER_DATA_... */
   uint32_t size; /* of the data in bytes */
   const void* data;
-  uint32_t state; /* the encoder's */
+  uint32_t reserved_1;
   HostUserDataItem* next;
-  uint32_t options; /* the encoder's: written in the first item of a list */
+  uint32_t reserved_2;
 };
 
 /* In the units of vbv_buffer_fullness_trg. */

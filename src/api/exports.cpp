@@ -5,6 +5,7 @@
 
 #include "api/instance.h"
 #include "api/product_info.h"
+#include "runtime/cpu.h"
 #include "settings/convert.h"
 #include "settings/host_settings.h"
 
@@ -23,6 +24,7 @@ int32_t result_of(SettingsResult result) {
 template <class Function>
 int32_t guarded(Function function) noexcept {
   try {
+    const FloatModeGuard mode;
     return result_of(function());
   } catch (...) {
     return H264OUT_ERROR;
@@ -53,6 +55,7 @@ void h264OutVideoPerformance(EncoderSettings* settings, void*, int32_t level, vo
 EncoderInstance* h264OutVideoNew(HostGetRc get_rc, const EncoderSettings* settings) {
   if (settings == nullptr) return nullptr;
   try {
+    const FloatModeGuard mode;
     const HostCallbacks host(get_rc);
     HostMemory memory(host.malloc, host.free);
     Owned<EncoderInstance> encoder = make_owned<EncoderInstance>(&memory, host, memory);

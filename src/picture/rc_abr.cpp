@@ -255,7 +255,7 @@ double ABR_RC::Feedback(double weight) const {
   return 1 + weight * surplus() / reserve;
 }
 double ABR_RC::Feedback(double weight, double least, double most) const {
-  return spent_ratio() < 2 ? std::clamp(Feedback(weight), least, most) : most;
+  return std::clamp(Feedback(weight), least, most * std::max(spent_ratio(), 1.0));
 }
 
 // Whether the highest QP still takes more than the buffer has, with the pictures up to the next I or P.

@@ -41,9 +41,9 @@ SIZE(HostUserDataItem, 40);
 AT(HostUserDataItem, type, 0);
 AT(HostUserDataItem, size, 4);
 AT(HostUserDataItem, data, 8);
-AT(HostUserDataItem, state, 16);
+AT(HostUserDataItem, reserved_1, 16);
 AT(HostUserDataItem, next, 24);
-AT(HostUserDataItem, options, 32);
+AT(HostUserDataItem, reserved_2, 32);
 
 SIZE(FullnessTarget, 8);
 AT(FullnessTarget, fullness, 4);

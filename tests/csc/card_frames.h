@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "csc/csc.h"
 #include "csc/test_card.h"

@@ -112,6 +112,26 @@ TEST(Convert, KeepsFieldsApartWithoutTheProgressiveMark) {
   for (uint32_t y = 0; y < 32; y++) EXPECT_EQ(coded.at(1, 3, y), y % 2 == 0 ? 100 : 200);
 }
 
+// A part of a picture comes out as it does in the whole, if the converter may look around it.
+TEST(Convert, ReadsWhatLiesAroundThePicture) {
+  Frame whole(CscFormat::kI420, 32, 64, true), expected(CscFormat::kI422, 32, 64, true);
+  Frame result(CscFormat::kI422, 32, 32, true);
+  whole.randomise(5);
+  ASSERT_EQ(convert(expected, whole), CscResult::kOk);
+  CscFrameDesc& part = whole.desc;
+  part.width = 16, part.extra_left = part.extra_right = 8;  // all of its columns
+  part.height = 32, part.extra_top = part.extra_bottom = 16;
+  for (const auto& [plane, left, top] : {std::tuple{0, 8, 16}, {1, 4, 8}, {2, 4, 8}}) {
+    part.plane[plane] += left + top * part.line_size[plane];
+  }
+  ASSERT_EQ(convert(result, whole), CscResult::kOk);
+  for (uint32_t plane = 0; plane < 3; plane++) {
+    const auto begin = expected.planes[plane].begin() + 16 * expected.desc.line_size[plane];
+    EXPECT_TRUE(std::ranges::equal(result.planes[plane],
+                                   std::ranges::subrange(begin, begin + result.planes[plane].size())));
+  }
+}
+
 TEST(Convert, KeepsPositionsIfAsked) {
   // Rows of chroma that lie on rows of luma come through as they are.
   Frame source(CscFormat::kI420, 32, 32), coded(CscFormat::kI422, 32, 32);

@@ -1,0 +1,178 @@
+#include "stream/closed_loop.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+#include <stdexcept>
+
+namespace {
+
+using testing::AssertionFailure;
+using testing::AssertionResult;
+using testing::AssertionSuccess;
+
+std::string read_file(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// A folder of its own for the files of one run.
+class WorkFolder {
+ public:
+  WorkFolder() {
+    std::string name = testing::TempDir() + "h264out_stream_XXXXXX";
+    if (mkdtemp(name.data()) == nullptr) throw std::runtime_error("cannot make a folder like " + name);
+    path_ = name;
+  }
+  ~WorkFolder() { std::filesystem::remove_all(path_); }
+  WorkFolder(const WorkFolder&) = delete;
+  WorkFolder& operator=(const WorkFolder&) = delete;
+
+  // Runs a command inside the folder. False: it has failed; `output` holds what it has said in both cases.
+  bool run(const std::string& command, std::string& output) const {
+    const std::string shell =
+        "cd '" + path_.string() + "' && { " + command + " ; } >output.txt 2>&1 </dev/null";
+    const bool good = std::system(shell.c_str()) == 0;
+    output = read_file(path_ / "output.txt");
+    return good;
+  }
+
+  std::string read(const char* name) const { return read_file(path_ / name); }
+
+ private:
+  std::filesystem::path path_;
+};
+
+struct PictureFormat {
+  size_t width = 0, height = 0, chroma_width = 0, chroma_height = 0, sample_size = 1;
+
+  size_t luma_size() const { return width * height * sample_size; }
+  size_t chroma_size() const { return chroma_width * chroma_height * sample_size; }
+  size_t size() const { return luma_size() + 2 * chroma_size(); }
+};
+
+struct DecodedPictures {
+  PictureFormat format;
+  std::vector<size_t> coding_order;  // places in it, in display order
+  std::string types;                 // I, P or B, in display order
+};
+
+DecodedPictures ask_decoder(const WorkFolder& folder) {
+  std::string lines;
+  folder.run(
+      "ffprobe -v quiet -show_entries stream=width,height,pix_fmt:frame=coded_picture_number,pict_type"
+      " -of default=noprint_wrappers=1 stream.264",
+      lines);
+  DecodedPictures pictures;
+  PictureFormat& format = pictures.format;
+  std::istringstream fields(lines);
+  for (std::string field; std::getline(fields, field);) {
+    const size_t equals = field.find('=');
+    if (equals == std::string::npos) continue;
+    const std::string name = field.substr(0, equals), value = field.substr(equals + 1);
+    if (name == "width") format.width = std::stoul(value);
+    if (name == "height") format.height = std::stoul(value);
+    if (name == "pict_type") pictures.types += value;
+    if (name == "coded_picture_number") pictures.coding_order.push_back(std::stoul(value));
+    if (name == "pix_fmt") {
+      format.chroma_width = format.width / 2;
+      format.chroma_height = value.starts_with("yuv422") ? format.height : format.height / 2;
+      format.sample_size = value.ends_with("le") ? 2 : 1;
+    }
+  }
+  return pictures;
+}
+
+// Where two pictures of this format differ first: luma before chroma, from top to bottom.
+std::string first_difference(const PictureFormat& format, std::string_view ours, std::string_view decoded) {
+  const auto different = std::mismatch(ours.begin(), ours.end(), decoded.begin()).first;
+  size_t sample = static_cast<size_t>(different - ours.begin()) / format.sample_size;
+  const size_t luma = format.width * format.height, chroma = format.chroma_width * format.chroma_height;
+  const size_t plane = sample < luma ? 0 : 1 + (sample - luma) / chroma;
+  sample -= plane == 0 ? 0 : luma + (plane - 1) * chroma;
+  const size_t width = plane == 0 ? format.width : format.chroma_width;
+  const size_t height = plane == 0 ? format.height : format.chroma_height;
+  const size_t x = sample % width, y = sample / width;
+  std::ostringstream text;
+  text << "macroblock " << x * format.width / width / 16 << "," << y * format.height / height / 16
+       << " (plane " << plane << ", sample " << x << "," << y << ")";
+  return text.str();
+}
+
+// The cause is nearly always in the first picture in coding order that differs.
+AssertionResult compare_pictures(const WorkFolder& folder) {
+  const std::string ours = folder.read("recon.yuv"), decoded = folder.read("decoded.yuv");
+  if (ours == decoded && !ours.empty()) return AssertionSuccess();
+  const DecodedPictures pictures = ask_decoder(folder);
+  const size_t size = pictures.format.size();
+  if (ours.size() != decoded.size() || size == 0)
+    return AssertionFailure() << "the decoder shows " << decoded.size() << " bytes of pictures, the encoder "
+                              << ours.size() << "; one picture has " << size;
+
+  const auto picture = [&](const std::string& all, size_t i) {
+    return std::string_view(all).substr(i * size, size);
+  };
+  std::vector<size_t> different;
+  for (size_t i = 0; i < pictures.coding_order.size(); ++i)
+    if (picture(ours, i) != picture(decoded, i)) different.push_back(i);
+  if (different.empty()) return AssertionFailure() << "the pictures differ in a part that the decoder hides";
+  const size_t first = *std::min_element(different.begin(), different.end(), [&](size_t a, size_t b) {
+    return pictures.coding_order[a] < pictures.coding_order[b];
+  });
+  return AssertionFailure() << different.size() << " pictures differ; in coding order the first is "
+                            << pictures.types[first] << " picture " << pictures.coding_order[first]
+                            << " (in display order " << first << "), from "
+                            << first_difference(pictures.format, picture(ours, first),
+                                                picture(decoded, first))
+                            << " on";
+}
+
+AssertionResult decode(const WorkFolder& folder) {
+  std::string messages;
+  const bool good = folder.run(
+      "ffmpeg -v warning -threads 1 -i stream.264 -fps_mode passthrough -f rawvideo decoded.yuv", messages);
+  // A line of the tool's writer, which misses time stamps in an elementary stream.
+  std::istringstream lines(messages);
+  std::string complaints;
+  for (std::string line; std::getline(lines, line);)
+    if (line.find("non monotonically increasing dts") == std::string::npos) complaints += line + "\n";
+  if (good && complaints.empty()) return AssertionSuccess();
+  return AssertionFailure() << "the decoder complains:\n" << complaints;
+}
+
+// Looks through lines like "42  field_pic_flag  1 = 1".
+AssertionResult find_elements(const WorkFolder& folder, const std::vector<HeaderElement>& elements) {
+  std::string trace;
+  folder.run("ffmpeg -i stream.264 -c copy -bsf:v trace_headers -f null -", trace);
+  for (const HeaderElement& element : elements) {
+    bool found = false;
+    const std::string name = " " + element.name + " ";
+    for (size_t at = trace.find(name); at != std::string::npos && !found; at = trace.find(name, at + 1))
+      found = std::atoi(trace.c_str() + trace.find('=', at) + 1) >= element.minimum;
+    if (!found)
+      return AssertionFailure() << "the stream has no " << element.name << " from " << element.minimum
+                                << " on";
+  }
+  return AssertionSuccess();
+}
+
+}  // namespace
+
+AssertionResult closes_loop(const std::string& clip, const std::string& options,
+                            const std::vector<HeaderElement>& expected_elements) {
+  const WorkFolder folder;
+  const std::string command =
+      MAKE_CLIP " " + clip + " | timeout 120 " H264ENC " " + options + " - stream.264 --recon recon.yuv";
+  std::string messages;
+  AssertionResult result = AssertionSuccess();
+  if (!folder.run(command, messages)) result = AssertionFailure() << "the encoder fails:\n" << messages;
+  if (result) result = decode(folder);
+  if (result) result = compare_pictures(folder);
+  if (result && !expected_elements.empty()) result = find_elements(folder, expected_elements);
+  if (!result) result << "\n" << command;
+  return result;
+}
