@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cfenv>
 #include <csignal>
+#include <latch>
 #include <stdexcept>
 
 #include "runtime/grudging_host.h"
@@ -81,16 +82,16 @@ class Blocker {
   explicit Blocker(SharedThreadPool& pool, const void* key = nullptr) : group_(pool) {
     group_.fork(
         [this] {
-          started_.set();
+          started_.count_down();
           released_.wait();
         },
         key);
     started_.wait();
   }
-  void release() { released_.set(); }
+  void release() { released_.count_down(); }
 
  private:
-  Event started_, released_;
+  std::latch started_{1}, released_{1};
   ForkJoin group_;
 };
 
