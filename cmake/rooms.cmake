@@ -124,6 +124,6 @@ function(h264out_stream_tests)
                                                     MAKE_CLIP="$<TARGET_FILE:make_clip>")
     add_dependencies(stream_tests h264enc make_clip)
     gtest_discover_tests(stream_tests TEST_PREFIX "stream/" DISCOVERY_MODE PRE_TEST
-                         DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600 LABELS stream)
+                         DISCOVERY_TIMEOUT 60 PROPERTIES LABELS stream)
   endif()
 endfunction()

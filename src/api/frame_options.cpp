@@ -72,7 +72,6 @@ EncodeRequest make_request(const FrameDescriptor& frame, const FrameOptions& opt
   const int32_t offset = (settings.PicNumOffset + options.number_offset) / 2;
   const ChapterPosition chapter = find_chapter(chapters, offset + frames_received, settings.MinIntraPeriod);
   request.chapter_distance = chapter.distance;
-  request.near_chapter = chapter.near;
   if (chapter.distance == 0) request.type_request = chapter.idr ? kRequestIdr : kRequestIntra;
   if (options.request_idr && !chapter.near) request.type_request = kRequestIdrUnlessNear;
 

@@ -174,6 +174,7 @@ void EncoderInstance::warn_of_preview_format() const {
 }
 
 bool EncoderInstance::update_settings(const EncoderSettings& given) {
+  if (output_.is_calling_host()) return false;
   EncoderSettings normal = given;
   settings_normalize_frame_rate(normal);
   InternalSettings settings = engine_.GetSettings();

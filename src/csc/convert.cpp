@@ -124,7 +124,6 @@ CscContextPtr csc_create(std::pmr::memory_resource* memory) try {
 CscResult csc_convert(CscContext& context, const CscFrameDesc& destination, const CscFrameDesc& source,
                       const CscOptions& options) try {
   if (!frames_are_valid(destination, source, options)) return CscResult::kInvalid;
-  const FloatModeGuard guard;
   return context.convert(destination, source, options);
 } catch (const std::exception&) {  // no memory, or no threads
   return CscResult::kNoMemory;

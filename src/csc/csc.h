@@ -12,6 +12,7 @@
 // A user keeps one context, describes two frames and calls csc_convert(). What a conversion needs is planned
 // when frames or options first look like this, and kept: a call that only brings other planes plans nothing
 // and allocates nothing. One context serves one thread at a time; any number of contexts may share a pool.
+// Threads that convert are in the default floating-point mode, as all are inside the library.
 namespace h264out {
 
 class SharedThreadPool;

@@ -267,13 +267,15 @@ std::optional<CscPlaneLayout> csc_plane_layout(uint32_t fourcc, uint32_t width, 
   const int64_t lines[] = {luma, chroma, chroma};
   const int64_t offsets[] = {0, second, third};
   const int64_t last_rows = layout.planes == 1 ? int64_t{height} : chroma_rows;
-  const int64_t size = std::abs(offsets[layout.planes - 1]) + std::abs(lines[layout.planes - 1]) * last_rows;
-  if (size > INT32_MAX) return std::nullopt;
+  const int64_t end = code.placement == CscFourcc::kSideBySide
+                          ? second + luma * chroma_rows
+                          : offsets[layout.planes - 1] + lines[layout.planes - 1] * last_rows;
+  if (std::abs(end) > INT32_MAX) return std::nullopt;
   for (uint32_t plane = 0; plane < layout.planes; plane++) {
     layout.line_size[plane] = static_cast<int32_t>(lines[plane]);
     layout.offset[plane] = static_cast<int32_t>(offsets[plane]);
   }
-  layout.size = static_cast<uint32_t>(size);
+  layout.size = static_cast<uint32_t>(std::abs(end));
   return layout;
 }
 

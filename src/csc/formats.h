@@ -88,7 +88,7 @@ struct CscPlaneLayout {
   uint32_t planes = 0;
   std::array<int32_t, 3> line_size{};
   std::array<int32_t, 3> offset{};  // from the first line of the picture
-  uint32_t size = 0;                // bytes that the buffer has at most
+  uint32_t size = 0;                // of the buffer in bytes
 };
 
 // The usual layout. `line_size` is that of the first plane, negative where the picture lies upside down, and

@@ -31,6 +31,7 @@ struct CVideoEncoderAVC::Run {
   Run(const CodingParamsPtr& params, const InternalSettings& settings, IVideoCallback& callback,
       const HostCallbacks& host, std::pmr::memory_resource* memory)
       : params(params),
+        host(host),
         level(cpu_level(settings.CpuOpt)),
         workers(worker_count(settings.NumThreads), memory),
         source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
@@ -49,8 +50,9 @@ struct CVideoEncoderAVC::Run {
     loop_thread_id = std::this_thread::get_id();
     try {
       loop.run();
-    } catch (...) {
+    } catch (const std::exception& error) {
       broken = true;
+      host.err_printf("H.264 Encoder Error: %s", error.what());
     }
     source.Abort();
     coder.loop_has_ended();
@@ -66,6 +68,7 @@ struct CVideoEncoderAVC::Run {
   bool failed() const { return broken || reporter.failed(); }
 
   const CodingParamsPtr params;
+  const HostCallbacks& host;
   const CpuLevel level;
   Bell bell;
   SharedThreadPool workers;
@@ -131,8 +134,10 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
   if (request.given_access_unit &&
       !is_usable_access_unit({request.given_access_unit, request.given_size}, *run_->params))
     return kRefused;
-  run_->reporter.frame_received();
-  return static_cast<PutResult>(run_->source.PutFrame(request));
+  run_->reporter.count_received(1);
+  const auto result = static_cast<PutResult>(run_->source.PutFrame(request));
+  if (result != kAccepted) run_->reporter.count_received(-1);
+  return result;
 }
 
 bool CVideoEncoderAVC::Flush() {

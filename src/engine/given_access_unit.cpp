@@ -145,6 +145,8 @@ std::span<const uint8_t> part_of(const EncPicture& picture) {
 }  // namespace
 
 bool is_usable_access_unit(std::span<const uint8_t> data, const CodingParams& params) {
+  // Pictures that refer to others could not refer to this one.
+  if (!video_type_has(params.settings.VideoType, kTypeAllIntra)) return false;
   int pictures = 0, messages = 0;
   bool in_slices = false;
   Unit unit;

@@ -22,9 +22,9 @@ PictureReporter::PictureReporter(IVideoCallback& callback, const CodingParams& p
   statistics_.frame_rate = static_cast<double>(params.settings.TimeScale) / params.settings.NumUnitsInTick;
 }
 
-void PictureReporter::frame_received() {
+void PictureReporter::count_received(int32_t frames) {
   std::lock_guard lock(mutex_);
-  ++statistics_.frames_received;
+  statistics_.frames_received += frames;
 }
 
 EncoderStatistics PictureReporter::statistics() const {

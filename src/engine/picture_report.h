@@ -16,7 +16,8 @@ class PictureReporter {
  public:
   PictureReporter(IVideoCallback& callback, const CodingParams& params, CpuLevel level);
 
-  void frame_received();  // host's thread
+  // Host's thread. A frame counts before its picture can come out, and is taken back if it is refused.
+  void count_received(int32_t frames);
   void deliver(EncPictureJob& job, int32_t parallel_pictures);
   // The end-of-sequence unit.
   bool deliver_unit_without_picture(std::span<const uint8_t> unit);

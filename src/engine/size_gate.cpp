@@ -7,7 +7,7 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& pi
   using enum LoopServices::Verdict;
   const int32_t coded_qp = qp;
   checks.excess = controller.CheckPictureSize(picture, size);
-  if (checks.excess != 0) controller.ReencodeStep(picture, qp, size, checks);
+  if (checks.excess != 0) controller.ReencodeStep(qp, size, checks);
 
   const int32_t new_qp = qp;
   qp = coded_qp;

@@ -19,7 +19,6 @@ struct EncodeRequest {
 
   // Wishes of the host.
   int32_t type_request = 0;       // TypeRequest
-  bool near_chapter = false;      // a chapter point lies closer than MinIntraPeriod
   int32_t chapter_distance = -1;  // frames until the next chapter point; -1: none
   uint8_t pic_struct = 0;         // used in pull-down mode 6
   int32_t fullness_target = -1;   // bits that the buffer shall hold at the end of the stream; -1: unchanged

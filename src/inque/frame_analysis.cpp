@@ -21,6 +21,9 @@ constexpr int32_t kIntraCharge = 512;          // what an intra macroblock costs
 // Only every second line of the frames is looked at. So fields and frames are measured alike.
 constexpr int kLineShift = 1;
 
+// Columns after which the row below is told: a block takes less time than telling.
+constexpr int kStep = 8;
+
 uint16_t saturate16(int64_t cost) {
   return static_cast<uint16_t>(std::min<int64_t>(cost, UINT16_MAX));
 }
@@ -173,7 +176,7 @@ AnalysisSums avc_frame_analysis_c<Pixel>::measure_row(WavefrontRow& row, src_fra
       plain = weighted = motion_.Measure(block, from.plain, x, y, plain_vectors_);
       if (from.weighted != from.plain)
         weighted = motion_.Measure(block, from.weighted, x, y, weighted_vectors_);
-      row.publish(x);
+      if (x % kStep == kStep - 1) row.publish(x);
       const bool is_still = (plain < 2 && plain < mb.plain) || (weighted < 2 && weighted < mb.weighted);
       if (is_still && std::min(mb.plain, mb.weighted) > 1) ++sums.still_mbs;
     }

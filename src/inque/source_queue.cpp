@@ -27,14 +27,15 @@ size_t look_ahead(const InternalSettings& settings) {
 // Enough for both sides never to wait for each other. When the loop can do nothing without another frame,
 // these are the frames that keep a slot: those in flight, which leave room for one in the ring; the ready
 // ones that are held back; B frames that wait for their anchor; and those that later ones are compared with,
-// in the scene window or as references. The last slot takes the new frame.
+// in the scene window or as references. One slot more takes the new frame, and another one lets the host run
+// ahead.
 size_t slot_count(const InternalSettings& settings, int32_t parallel_pictures) {
   const size_t in_flight = static_cast<size_t>(parallel_pictures) - 1;
   const size_t ready =
       std::max(look_ahead(settings), static_cast<size_t>(frames_in(settings.Buffering, settings)));
   const size_t window = settings.EnableSCD != 0 ? SceneWindow::kFrames : 0;
   return in_flight + ready + static_cast<size_t>(settings.BFramesCount) + window +
-         look_ahead_references(settings) + 1;
+         look_ahead_references(settings) + 2;
 }
 
 CpuLevel level(const CodingParams& params) {

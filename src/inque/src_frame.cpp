@@ -48,6 +48,7 @@ void src_frame_c::Stamp(const EncodeRequest& request) {
   chapter_distance = request.chapter_distance;
   level = 0;
   request_value = request.frame_offset;
+  fullness_target = request.fullness_target;
   preview = request.source_preview;
   recon_preview = request.recon_preview;
   const auto* host_data = static_cast<const uint8_t*>(request.private_data);

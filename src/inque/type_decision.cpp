@@ -43,9 +43,7 @@ bool TypeDecision::needs_intra(const src_frame_c& frame) const {
   const int32_t distance = frame.input_number - last_intra_;
   const int32_t left = period - distance;
   if (left == 0 || frame.type_request == kRequestIntra) return true;
-  if (frame.type_request == kRequestSceneCut && settings_.EnableSCD != 0 &&
-      distance >= settings_.MinIntraPeriod)
-    return true;
+  if (frame.type_request == kRequestSceneCut && distance >= settings_.MinIntraPeriod) return true;
   if (period == 0) return false;
   if (settings_.FixedIntraGrid != 0 && frame.input_number % period == 0) return true;
   // Halfway to a chapter that lies behind the next regular intra frame.

@@ -101,8 +101,7 @@ int64_t RateControl::buffer_excess(const EncPicture& picture, const PictureSize&
   return std::max({after.GetDeficitBits(), size.total_bits - largest, int64_t{0}});
 }
 
-void RateControl::ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
-                               SizeChecks& checks) const {
+void RateControl::ReencodeStep(int32_t& qp, const PictureSize& size, SizeChecks& checks) const {
   const bool live = settings().LiveMode != 0;
   if (checks.excess > 0) {
     if (qp >= kMaxQp) {

@@ -55,8 +55,7 @@ class RateControl {
   virtual int32_t CheckPictureSize(const EncPicture& picture, const PictureSize& size) const;
   // After a check that found checks.excess: changes the QP (52: none fits) or the padding. The picture has to
   // be coded again at the new QP if the excess is above 0 afterwards.
-  virtual void ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
-                            SizeChecks& checks) const;
+  virtual void ReencodeStep(int32_t& qp, const PictureSize& size, SizeChecks& checks) const;
 
   // `committed`: the size is the real one, and the picture's record can be kept.
   virtual void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed);

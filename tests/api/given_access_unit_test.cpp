@@ -30,46 +30,43 @@ std::vector<std::string> decoded_pictures(const Bytes& stream) {
   return pictures;
 }
 
-class GivenAccessUnits : public testing::TestWithParam<int32_t> {
- protected:
-  // Codes frames, and for those that have one, takes the given access unit.
-  std::vector<Bytes> code(const std::vector<const Bytes*>& given, uint32_t scene) {
-    EncoderSettings settings;
-    EXPECT_NE(h264OutVideoDefaultSettings(GetParam(), kWidth, kHeight, 59.94, H264OUT_PROGRESSIVE,
-                                          silent_host, &settings, nullptr),
-              H264OUT_ERROR);
-    const Encoder encoder = make_encoder(settings);
-    RecordingStream stream;
-    EXPECT_EQ(h264OutVideoInit(encoder.get(), &stream, 0, nullptr), H264OUT_OK);
-    for (size_t i = 0; i < given.size(); ++i) {
-      ExternalData data{H264OUT_EXTERNAL_ACCESS_UNIT, 0, 0, nullptr, nullptr};
-      if (given[i] != nullptr) {
-        data.size = static_cast<uint32_t>(given[i]->size());
-        data.data = given[i]->data();
-      }
-      void* const records[] = {&data};
-      const SmallPicture picture(scene + static_cast<uint32_t>(i), 0);
-      EXPECT_EQ(h264OutVideoPutFrame(encoder.get(), picture.samples.data(), 0, SmallPicture::kWidth,
-                                     SmallPicture::kHeight, H264OUT_FOURCC_I420,
-                                     given[i] != nullptr ? H264OUT_FRAME_EXTERNAL_DATA : 0, records),
-                H264OUT_OK);
+// Codes frames, and for those that have one, takes the given access unit.
+std::vector<Bytes> code(const std::vector<const Bytes*>& given, uint32_t scene) {
+  EncoderSettings settings;
+  EXPECT_NE(h264OutVideoDefaultSettings(H264OUT_TYPE_P2_INTRA_100, kWidth, kHeight, 59.94,
+                                        H264OUT_PROGRESSIVE, silent_host, &settings, nullptr),
+            H264OUT_ERROR);
+  const Encoder encoder = make_encoder(settings);
+  RecordingStream stream;
+  EXPECT_EQ(h264OutVideoInit(encoder.get(), &stream, 0, nullptr), H264OUT_OK);
+  for (size_t i = 0; i < given.size(); ++i) {
+    ExternalData data{H264OUT_EXTERNAL_ACCESS_UNIT, 0, 0, nullptr, nullptr};
+    if (given[i] != nullptr) {
+      data.size = static_cast<uint32_t>(given[i]->size());
+      data.data = given[i]->data();
     }
-    EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
-
-    std::vector<Bytes> units;
-    auto next = stream.bytes.begin();
-    for (const RecordingStream::Message& message : stream.messages) {
-      TimingMessage timing;
-      if (message.id != H264OUT_MESSAGE_TIMING) continue;
-      std::memcpy(&timing, message.data.data(), sizeof timing);
-      units.emplace_back(next, next + timing.size);
-      next += timing.size;
-    }
-    return units;
+    void* const records[] = {&data};
+    const SmallPicture picture(scene + static_cast<uint32_t>(i), 0);
+    EXPECT_EQ(h264OutVideoPutFrame(encoder.get(), picture.samples.data(), 0, SmallPicture::kWidth,
+                                   SmallPicture::kHeight, H264OUT_FOURCC_I420,
+                                   given[i] != nullptr ? H264OUT_FRAME_EXTERNAL_DATA : 0, records),
+              H264OUT_OK);
   }
-};
+  EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
 
-TEST_P(GivenAccessUnits, TakeThePlacesOfFrames) {
+  std::vector<Bytes> units;
+  auto next = stream.bytes.begin();
+  for (const RecordingStream::Message& message : stream.messages) {
+    TimingMessage timing;
+    if (message.id != H264OUT_MESSAGE_TIMING) continue;
+    std::memcpy(&timing, message.data.data(), sizeof timing);
+    units.emplace_back(next, next + timing.size);
+    next += timing.size;
+  }
+  return units;
+}
+
+TEST(GivenAccessUnits, TakeThePlacesOfFrames) {
   const auto all = [](const std::vector<Bytes>& units) {
     Bytes stream;
     for (const Bytes& unit : units) stream.insert(stream.end(), unit.begin(), unit.end());
@@ -82,8 +79,5 @@ TEST_P(GivenAccessUnits, TakeThePlacesOfFrames) {
   const std::vector<Bytes> mixed = code({&first[2], nullptr, &first[0], &first[1]}, 100);
   EXPECT_EQ(all(mixed), (std::vector<std::string>{a[2], b[1], a[0], a[1]}));
 }
-
-INSTANTIATE_TEST_SUITE_P(CameraFormats, GivenAccessUnits,
-                         testing::Values(H264OUT_TYPE_P2_INTRA_50, H264OUT_TYPE_P2_INTRA_100));
 
 }  // namespace

@@ -249,6 +249,8 @@ class HardHost {
     EXPECT_EQ(h264OutVideoFlush(encoder, 0), H264OUT_ERROR);
     EXPECT_EQ(h264OutVideoFlush(encoder, 1), H264OUT_ERROR);
     EXPECT_EQ(h264OutVideoInit(encoder, &books, 0, nullptr), H264OUT_ERROR);
+    const EncoderSettings settings{};
+    EXPECT_EQ(h264OutVideoUpdateSettings(encoder, &settings), H264OUT_ERROR);
     EXPECT_EQ(h264OutVideoDone(encoder, 0), H264OUT_ERROR);
   }
 

@@ -46,7 +46,7 @@ TEST(Formats, LayOutPicturesInOneBuffer) {
            {csc_fourcc("NV24"), 20, 10, 0, {20, 40}, {0, 200}, 600},
            {csc_fourcc("211P"), 20, 10, 0, {10, 5, 5}, {0, 100, 150}, 200},
            {csc_fourcc("IMC3"), 32, 24, 0, {32, 32, 32}, {0, 1024, 1536}, 1920},
-           {csc_fourcc("IMC4"), 32, 24, 0, {32, 32, 32}, {0, 768, 784}, 1168},
+           {csc_fourcc("IMC4"), 32, 24, 0, {32, 32, 32}, {0, 768, 784}, 1152},
        }) {
     const auto layout = csc_plane_layout(c.code, c.width, c.height, c.line_size);
     ASSERT_TRUE(layout);

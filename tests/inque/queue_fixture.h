@@ -57,10 +57,10 @@ struct TestPicture {
 // A queue with what it needs.
 struct QueueUnderTest {
   explicit QueueUnderTest(std::shared_ptr<const CodingParams> params, int32_t parallel_pictures = 1,
-                          int workers = 0)
-      : pool(workers, std::pmr::get_default_resource()) {
-    queue.emplace(SessionParams{std::move(params), parallel_pictures, 0}, pool, bell, host,
-                  std::pmr::get_default_resource());
+                          int workers = 0,
+                          std::pmr::memory_resource* memory = std::pmr::get_default_resource())
+      : pool(workers, memory) {
+    queue.emplace(SessionParams{std::move(params), parallel_pictures, 0}, pool, bell, host, memory);
   }
 
   SharedThreadPool pool;

@@ -1,5 +1,6 @@
 #include "inque/source_queue.h"
 
+#include <atomic>
 #include <random>
 #include <string>
 #include <thread>
@@ -130,6 +131,157 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
       }
     }
     host.join();
+  }
+}
+
+// What a frame's QP may depend on is the same for a host that is always ahead and for one that waits.
+TEST(SourceQueue, LooksAheadByAFixedNumberOfFrames) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 2;
+  settings.EncodingBuffering = settings.Buffering = 1;
+  settings.TimeScale = 6 * settings.NumUnitsInTick;
+  const auto params = coding_params(settings);
+  std::string known[2];
+  for (const bool slow_host : {false, true}) {
+    QueueUnderTest test(params);
+    TestPicture picture;
+    const auto take = [&] {
+      while (SourceFrame* frame = test.queue->GetFrame()) {
+        known[slow_host] += describe(*frame) + (frame->more_follow ? "+" : "-");
+        for (const SrcPictureInfo& next : frame->following)
+          known[slow_host] += std::to_string(next.input_number);
+        test.queue->ReleaseFrame(frame);
+      }
+    };
+    for (int i = 0; i < 10; ++i) {
+      ASSERT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kOk);
+      if (slow_host) take();
+    }
+    test.queue->Flush();
+    take();
+  }
+  EXPECT_EQ(known[0], known[1]);
+  EXPECT_EQ(known[0].substr(0, 23),
+            "0D +312645"
+            "3P +126459"
+            "1B ");
+}
+
+TEST(SourceQueue, AbortWakesAndRefusesTheHost) {
+  QueueUnderTest test(coding_params(quick_settings()));
+  TestPicture picture;
+  std::thread host([&] {
+    while (test.queue->PutFrame(picture.request) == src_queue_c::kOk) {
+    }
+  });
+  test.queue->Abort();
+  host.join();
+  EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kFailed);
+  EXPECT_EQ(test.queue->GetFrame(), nullptr);
+}
+
+// A host that waits for its pictures finds each of them coded when PutFrame returns.
+TEST(SourceQueue, SynchronousHostsWaitForTheirFrames) {
+  InternalSettings settings = quick_settings();
+  settings.DetachThreads = settings.BFramesCount = 0;
+  QueueUnderTest test(coding_params(settings));
+  std::atomic<int> coded = 0;
+  std::thread loop([&] {
+    while (coded < 20) {
+      const uint64_t seen = test.bell.count();
+      if (SourceFrame* frame = test.queue->GetFrame()) {
+        ++coded;
+        test.queue->ReleaseFrame(frame);
+      } else {
+        test.bell.wait_past(seen);
+      }
+    }
+  });
+  TestPicture picture;
+  for (int i = 1; i <= 20; ++i) {
+    EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kOk);
+    EXPECT_EQ(coded, i);
+  }
+  loop.join();
+}
+
+// An access unit that is already coded travels with its frame, which needs no picture, and keeps its place
+// among frames that wait for a decision.
+TEST(SourceQueue, CarriesGivenAccessUnits) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 0;
+  settings.EnableSCD = 1;
+  QueueUnderTest test(coding_params(settings));
+  const TestPicture picture;
+  std::string order;
+  for (int i = 0; i < 6; ++i) {
+    std::vector<uint8_t> unit(100'000, static_cast<uint8_t>(i));
+    EncodeRequest given;
+    given.given_access_unit = unit.data();
+    given.given_size = static_cast<uint32_t>(unit.size());
+    EXPECT_EQ(test.queue->PutFrame(i == 2 || i == 3 ? given : picture.request), src_queue_c::kOk);
+    if (i == 5) test.queue->Flush();
+    while (SourceFrame* frame = test.queue->GetFrame()) {
+      order += std::to_string(frame->input_number);
+      if (!frame->given_access_unit.empty()) {
+        EXPECT_EQ(frame->given_access_unit, std::pmr::vector<uint8_t>(100'000, frame->input_number));
+        order += "g";
+      }
+      test.queue->ReleaseFrame(frame);
+    }
+  }
+  EXPECT_EQ(order, "012g3g45");
+}
+
+// Fails once, and counts what is not given back.
+class ScarceMemory final : public std::pmr::memory_resource {
+ public:
+  explicit ScarceMemory(int fails_at) : left_(fails_at) {}
+  bool has_failed() const { return left_ < 0; }
+  size_t in_use = 0;
+
+ private:
+  void* do_allocate(size_t size, size_t alignment) override {
+    if (left_-- == 0) throw OutOfMemory();
+    in_use += size;
+    return std::pmr::new_delete_resource()->allocate(size, alignment);
+  }
+  void do_deallocate(void* block, size_t size, size_t alignment) override {
+    in_use -= size;
+    std::pmr::new_delete_resource()->deallocate(block, size, alignment);
+  }
+  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+
+  int left_;
+};
+
+// Whatever allocation fails, the queue cannot be built, or a frame is refused, or it is coded a little worse.
+TEST(SourceQueue, SurvivesWithoutMemory) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 2;
+  settings.EnableSCD = 1;
+  settings.MaskingStrength = {50, 50, 50};
+  const auto params = coding_params(settings);
+  TestPicture picture;
+  HostUserDataItem item{H264OUT_USER_DATA_REGISTERED, 3, "one", 0, nullptr, 0};
+  picture.request.user_data = &item;
+  bool failed = true;
+  for (int n = 0; failed; ++n) {
+    ScarceMemory memory(n);
+    try {
+      QueueUnderTest test(params, 1, 0, &memory);
+      int accepted = 0, coded = 0;
+      for (int i = 0; i < 12; ++i) {
+        accepted += test.queue->PutFrame(picture.request) == src_queue_c::kOk;
+        if (i == 11) test.queue->Flush();
+        for (; SourceFrame* frame = test.queue->GetFrame(); ++coded) test.queue->ReleaseFrame(frame);
+      }
+      EXPECT_GE(accepted, 11);
+      EXPECT_EQ(coded, accepted);
+    } catch (const std::bad_alloc&) {
+    }
+    EXPECT_EQ(memory.in_use, 0u);
+    failed = memory.has_failed();
   }
 }
 

@@ -7,11 +7,15 @@
 namespace {
 
 struct Tool {
-  std::string name;
+  std::string name = {};
   std::string clip = {};                     // its part of the arguments of make_clip
   std::string options = {};                  // of h264enc
   std::vector<HeaderElement> evidence = {};  // that the stream really uses the tool
 };
+
+void PrintTo(const Tool& tool, std::ostream* out) {
+  *out << tool.name;
+}
 
 // Weights that grow from corner to corner.
 std::string scaling_list(int size, int step) {
@@ -42,7 +46,7 @@ const std::string k422 = "--set profile_id=5 --set chroma_format=3";
 const std::vector<std::vector<Tool>> kTools = {
     {{.name = "motion", .clip = "motion 176x144 18 "},
      {.name = "fields", .clip = "fields 112x96 18 "},
-     {.name = "cuts", .clip = "cuts 90x70 18 "},
+     {.name = "cuts", .clip = "cuts 90x76 18 "},
      {.name = "noise", .clip = "noise 64x64 18 ", .options = "--qp 12"},
      {.name = "fade",
       .clip = "fade 160x80 18 ",
@@ -66,13 +70,14 @@ const std::vector<std::vector<Tool>> kTools = {
      {.name = "4slices", .options = "--set slice_arg=4", .evidence = {{"first_mb_in_slice", 1}}}},
     {{.name = "noB", .options = "--set reordering_delay=1"},
      {.name = "2B",
-      .options = "--set reordering_delay=3 --set b_slice_reference=0",
+      .options = "--set adaptive_b_frames=0 --set reordering_delay=3 --set b_slice_reference=0",
       .evidence = {{"direct_spatial_mv_pred_flag"}}},
      {.name = "2refB",
-      .options = "--set reordering_delay=3 --set b_slice_reference=1",
+      .options = "--set adaptive_b_frames=0 --set reordering_delay=3 --set b_slice_reference=1",
       .evidence = {{"direct_spatial_mv_pred_flag"}}},
      {.name = "pyramid",
-      .options = "--set reordering_delay=8 --set b_slice_reference=1 --set b_slice_pyramid=1"
+      .options = "--set adaptive_b_frames=0 --set reordering_delay=8 --set b_slice_reference=1 --set "
+                 "b_slice_pyramid=1"
                  " --set num_reference_frames=4",
       .evidence = {{"max_num_reorder_frames", 2}}}},
     {{.name = "flat"},

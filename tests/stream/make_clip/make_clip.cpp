@@ -1,6 +1,7 @@
-// make_clip SCENE WxH FRAMES [COLOUR] [SEED]
+// make_clip SCENE WxH FRAMES [COLOUR [RATE]]
 //
-// Writes a test clip of 25 frames a second as y4m to standard output, the same for the same arguments.
+// Writes a test clip as y4m to standard output, the same for the same arguments. RATE are frames a second, as
+// 25:1 (if not given) or 30000:1001.
 // COLOUR is a colour space of y4m: 420 (if not given), 422 or 444, with p9 or p10 behind it for deep samples.
 #include <algorithm>
 #include <cmath>
@@ -21,8 +22,8 @@ constexpr int kShotLength = 5;     // frames between two cuts
 // Brightness from 0 to 1: soft shapes, fine detail and hard edges.
 class Texture {
  public:
-  explicit Texture(uint32_t seed) : samples_(kTextureSize * kTextureSize) {
-    std::minstd_rand random(seed + 1);
+  Texture() : samples_(kTextureSize * kTextureSize) {
+    std::minstd_rand random;
     for (int cell = 64; cell >= 2; cell /= 2) add_detail(cell, 0.3f * std::sqrt(cell / 64.0f), random);
     for (int i = 0; i < 40; ++i) add_box(random);
     for (float& sample : samples_) sample = std::clamp(sample, 0.0f, 1.0f);
@@ -84,7 +85,6 @@ struct Clip {
   int width = 0, height = 0, frames = 0;
   int chroma_width = 0, chroma_height = 0;  // in parts of the luma plane: 1 or 2
   int depth = 8;
-  uint32_t seed = 0;
 };
 
 // The background pans, and a ball with a texture of its own flies over it.
@@ -151,7 +151,7 @@ void write_plane(const Clip& clip, const Scene& scene, const Texture& texture, i
 }
 
 int usage() {
-  std::fputs("usage: make_clip SCENE WxH FRAMES [COLOUR] [SEED]\nscenes:", stderr);
+  std::fputs("usage: make_clip SCENE WxH FRAMES [COLOUR [RATE]]\nscenes:", stderr);
   for (const auto& [name, scene] : kScenes) std::fprintf(stderr, " %s", name.c_str());
   std::fputs("\n", stderr);
   return 1;
@@ -170,10 +170,10 @@ int main(int count, char** arguments) {
   clip.chroma_width = colour.starts_with("444") ? 1 : 2;
   clip.chroma_height = colour.starts_with("420") ? 2 : 1;
   if (colour.size() > 4) clip.depth = std::atoi(colour.c_str() + 4);
-  if (count > 5) clip.seed = static_cast<uint32_t>(std::atoi(arguments[5]));
 
-  const Texture texture(clip.seed);
-  std::printf("YUV4MPEG2 W%d H%d F25:1 A1:1 C%s\n", clip.width, clip.height, colour.c_str());
+  const Texture texture;
+  std::printf("YUV4MPEG2 W%d H%d F%s A1:1 C%s\n", clip.width, clip.height, count > 5 ? arguments[5] : "25:1",
+              colour.c_str());
   for (int frame = 0; frame < clip.frames; ++frame) {
     std::puts("FRAME");
     for (int plane = 0; plane < 3; ++plane) write_plane(clip, scene->second, texture, frame, plane);

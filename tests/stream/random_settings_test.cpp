@@ -1,0 +1,134 @@
+// A search for what nobody thought of: random settings, mended by the encoder's own check, on a few frames.
+// The draws are numbered, and each is the same in every run. DRAWS in the environment asks for more of them.
+#include <h264out/h264out.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <random>
+
+#include "stream/closed_loop.h"
+
+namespace {
+
+constexpr int kLanes = 8;  // tests that run side by side, each with its share of the draws
+constexpr int kDraws = 64;
+
+using Random = std::mt19937;
+
+int below(Random& random, int limit) {
+  return static_cast<int>(random() % static_cast<uint32_t>(limit));
+}
+
+template <class T, size_t count>
+T one_of(Random& random, const T (&values)[count]) {
+  return values[random() % count];
+}
+
+void print_nothing(const char*, ...) {}
+
+HostFunction quiet_host(const char* name) {
+  const bool prints = std::strstr(name, "printf") != nullptr && std::strcmp(name, "dbg_printf") != 0;
+  return prints ? reinterpret_cast<HostFunction>(print_nothing) : nullptr;
+}
+
+// What the fields of the settings begin with, as options of h264enc and as the record that they make.
+struct Start {
+  std::string options;
+  EncoderSettings settings;
+};
+
+Start draw_start(Random& random) {
+  const int type = below(random, 2) == 0 ? H264OUT_TYPE_HIGH : below(random, H264OUT_TYPE_COUNT);
+  const int structure = below(random, 4) - 1;
+  const int performance = below(random, 16);
+  const int width = 2 * (8 + below(random, 100)), height = 2 * (8 + below(random, 80));
+  const double rate = one_of(random, {25.0, 24.0, 50.0, 30000 / 1001.0});
+  // The type may insist on a size and rate of its own.
+  Start start;
+  h264OutVideoDefaultSettings(type, width, height, rate, structure, quiet_host, &start.settings, nullptr);
+  start.settings.write_settings_info = 0;
+  h264OutVideoPerformance(&start.settings, nullptr, performance, nullptr);
+  start.options = "--type " + std::to_string(start.settings.video_type) + " --structure " +
+                  std::to_string(structure) + " --performance " + std::to_string(performance);
+  return start;
+}
+
+int draw_value(Random& random) {
+  return one_of(random, {below(random, 2), below(random, 4), below(random, 60), below(random, 1000), -1,
+                         static_cast<int>(random())});
+}
+
+void change_fields(Random& random, EncoderSettings& settings) {
+  uint8_t* const record = reinterpret_cast<uint8_t*>(&settings);
+  const auto change = [&](auto value, size_t count, size_t offset) {
+    for (size_t i = 0; i < count; ++i) {
+      value = static_cast<decltype(value)>(draw_value(random));
+      std::memcpy(record + offset + i * sizeof value, &value, sizeof value);
+    }
+  };
+  const int one_in = one_of(random, {4, 20, 100, 1000});
+  const EncoderSettings before = settings;
+#define CHANGE_FIELD(name, type, count, offset) \
+  if (below(random, one_in) == 0) change(type{}, count, offset);
+  H264OUT_ENCODER_SETTINGS_FIELDS(CHANGE_FIELD)
+#undef CHANGE_FIELD
+  // The clip has its size and rate, and the decoder needs parameter sets and equal depths.
+  settings.width = before.width;
+  settings.height = before.height;
+  std::memcpy(&settings.frame_rate, &before.frame_rate, sizeof settings.frame_rate);
+  settings.num_units_in_tick = before.num_units_in_tick;
+  settings.time_scale = before.time_scale;
+  settings.stream_type = before.stream_type;
+  settings.bit_depth_chroma = settings.bit_depth_luma;
+}
+
+// The fields that differ, as options of h264enc.
+std::string differences(const EncoderSettings& from, const EncoderSettings& to) {
+  const uint8_t *const a = reinterpret_cast<const uint8_t*>(&from), *const b =
+                                                                        reinterpret_cast<const uint8_t*>(&to);
+  std::string options;
+  const auto add = [&](const std::string& name, auto value, size_t count, size_t offset) {
+    if (std::equal(a + offset, a + offset + count * sizeof value, b + offset)) return;
+    for (size_t i = 0; i < count; ++i) {
+      std::memcpy(&value, b + offset + i * sizeof value, sizeof value);
+      options += (i == 0 ? " --set " + name + "=" : ",") + std::to_string(value);
+    }
+  };
+#define ADD_FIELD(name, type, count, offset) add(#name, type{}, count, offset);
+  H264OUT_ENCODER_SETTINGS_FIELDS(ADD_FIELD)
+#undef ADD_FIELD
+  return options;
+}
+
+std::string draw_clip(Random& random, const EncoderSettings& settings) {
+  const bool is_422 = settings.chroma_format == H264OUT_CHROMA_422;
+  const int frames = settings.width * settings.height > 320 * 240 ? 3 : 12;
+  const std::string depth = settings.bit_depth_luma > 8 ? "p" + std::to_string(settings.bit_depth_luma) : "";
+  return one_of(random, {"motion ", "fields ", "cuts ", "fade ", "noise ", "still "}) +
+         std::to_string(settings.width) + "x" + std::to_string(settings.height) + " " +
+         std::to_string(frames) + (is_422 ? " 422" : " 420") + depth + " " +
+         std::to_string(settings.time_scale) + ":" + std::to_string(settings.num_units_in_tick);
+}
+
+class RandomSettings : public testing::TestWithParam<int> {};
+
+TEST_P(RandomSettings, CloseTheLoop) {
+  const char* const wanted = std::getenv("DRAWS");
+  const int draws = wanted != nullptr ? std::atoi(wanted) : kDraws;
+  for (int draw = GetParam(); draw < draws; draw += kLanes) {
+    Random random(static_cast<uint32_t>(draw));
+    const Start start = draw_start(random);
+    EncoderSettings settings = start.settings;
+    change_fields(random, settings);
+    const int32_t result = h264OutVideoChkSettings(quiet_host, &settings, H264OUT_CHECK_ADJUST, nullptr);
+    const std::string options = start.options + differences(start.settings, settings);
+    EXPECT_NE(result, H264OUT_ERROR) << "draw " << draw << " can't be mended: " << options;
+    if (result != H264OUT_ERROR)
+      EXPECT_TRUE(closes_loop(draw_clip(random, settings), options)) << "draw " << draw;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Lanes, RandomSettings, testing::Range(0, kLanes));
+
+}  // namespace
