@@ -11,6 +11,9 @@
 namespace h264out {
 namespace {
 
+// Numbers stay so far inside their range that those of all later fields fit.
+constexpr int64_t kMostSkippedFields = 1 << 29;
+
 // From the host's units to bits in the buffer.
 int32_t fullness_bits(int32_t fullness, const InternalSettings& settings) {
   const int64_t size = settings.CpbSize;
@@ -51,7 +54,9 @@ void FrameOptions::take(uint32_t options, void* const* records) {
   reader.peek(H264OUT_FRAME_EXTERNAL_DATA, external);
   request_idr = reader.has(H264OUT_FRAME_REQUEST_IDR);
 
-  if (step != nullptr) number_offset += step->fields;
+  if (step != nullptr)
+    number_offset = static_cast<int32_t>(
+        std::clamp(int64_t{number_offset} + step->fields, -kMostSkippedFields, kMostSkippedFields));
   pic_struct = display != nullptr && display->pic_struct <= 8 ? static_cast<uint8_t>(display->pic_struct) : 0;
 }
 

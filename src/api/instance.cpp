@@ -45,7 +45,8 @@ bool fits_its_format(const FrameDescriptor& frame) {
 // are found first. False: they cannot be.
 bool make_size_even(FrameDescriptor& frame) {
   FramePlane& first = frame.plane[0];
-  const bool in_one_piece = frame.plane[1].data == nullptr && frame.plane[2].data == nullptr;
+  const bool in_one_piece =
+      first.data != nullptr && frame.plane[1].data == nullptr && frame.plane[2].data == nullptr;
   if (in_one_piece && (first.height % 2 != 0 || (first.width % 2 != 0 && first.line_size == 0))) {
     const std::optional<CscPlaneLayout> layout =
         csc_plane_layout(frame.fourcc, first.width, first.height, first.line_size);
@@ -142,7 +143,9 @@ bool EncoderInstance::put_frame(FrameDescriptor& frame, uint32_t options, void* 
     return false;
   }
   // Access units take the place of frames. Streams can't be coded again.
-  const bool usable = external == nullptr || external->type == H264OUT_EXTERNAL_ACCESS_UNIT;
+  const void* const data = external == nullptr ? frame.plane[0].data : external->data;
+  const bool usable =
+      data != nullptr && (external == nullptr || external->type == H264OUT_EXTERNAL_ACCESS_UNIT);
   const InternalSettings& settings = engine_.GetSettings();
   const auto result = usable ? engine_.PutFrame(make_request(frame, frame_options_, chapters_, settings,
                                                              statistics().frames_received))

@@ -31,7 +31,6 @@ StreamOutput::StreamOutput(EncoderInstance* encoder, const HostCallbacks& host,
 
 void StreamOutput::begin(ByteStream& stream, const InternalSettings& settings) {
   stream_ = &stream;
-  settings_ = settings;
   failed_ = false;
   time_stamps_.emplace(settings);
   last_statistics_ = {};
@@ -39,27 +38,18 @@ void StreamOutput::begin(ByteStream& stream, const InternalSettings& settings) {
   frames_at_stream_info_ = 0;
 }
 
-void StreamOutput::set_settings(const InternalSettings& settings) {
-  const std::lock_guard lock(settings_mutex_);
-  settings_ = settings;
-}
-
 bool StreamOutput::OnCodedPicture(const OutputRecord& record) {
   if (failed_ || record.size <= 0) return false;
   const DeliveryMark mark(delivering_thread_);
-  const InternalSettings settings = [&] {
-    const std::lock_guard lock(settings_mutex_);
-    return settings_;
-  }();
   const bool has_picture = record.picture_type >= 0;
-  if (has_picture) send_before_bytes(record, settings);
+  if (has_picture) send_before_bytes(record, *record.settings);
   if (!write(record.data, record.size)) {
     failed_ = true;
     host_.err_printf("H.264/AVC Error: Unable to transfer data to the output stream.");
     return false;
   }
   bytes_ += record.size;
-  if (has_picture) send_after_bytes(record, settings);
+  if (has_picture) send_after_bytes(record, *record.settings);
   send(H264OUT_MESSAGE_PICTURE_SIZE, picture_size_message(record.sizes));
   send_timing(record);
   return true;

@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <thread>
 
@@ -29,8 +28,6 @@ class StreamOutput final : public IVideoCallback {
 
   // While no session runs.
   void begin(ByteStream& stream, const InternalSettings& settings);
-  // After a change of settings in a session.
-  void set_settings(const InternalSettings& settings);
 
   // The host has refused data in this session. Nothing more is delivered.
   bool failed() const { return failed_; }
@@ -55,8 +52,6 @@ class StreamOutput final : public IVideoCallback {
   PreviewWriter preview_;
 
   ByteStream* stream_ = nullptr;
-  std::mutex settings_mutex_;
-  InternalSettings settings_;
   std::atomic<bool> failed_ = false;
   std::atomic<std::thread::id> delivering_thread_;
 

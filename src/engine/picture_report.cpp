@@ -148,6 +148,7 @@ OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {
   const InternalSettings& settings = picture.params->settings;
   const std::span<const uint8_t> unit = job.access_unit.bytes();
   OutputRecord record;
+  record.settings = &settings;
   record.data = unit.data();
   record.size = static_cast<int32_t>(unit.size());
   record.private_data = source.private_data.empty() ? nullptr : source.private_data.data();
@@ -179,6 +180,7 @@ OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {
                    static_cast<uint32_t>(time.minutes),
                    static_cast<uint32_t>(time.hours)};
   record.sizes = job.sizes;
+  record.sizes.qp = static_cast<uint32_t>(picture.qp);
   return record;
 }
 

@@ -27,6 +27,7 @@ struct PictureSizes {
 // One access unit on its way to the host. Pointers are valid during OnCodedPicture only. Counts are in
 // fields.
 struct OutputRecord {
+  const InternalSettings* settings = nullptr;  // that the picture was coded with; null without a picture
   const uint8_t* data = nullptr;
   int32_t size = 0;
   const uint8_t* private_data = nullptr;  // record that came with the frame, or null

@@ -45,8 +45,9 @@ CscResult describe(const EncodeRequest& request, CscFrameDesc& source) {
 
 void set_ranges(CscFrameDesc& from, bool from_full, CscFrameDesc& to, bool to_full) {
   // Between two ranges the converter scales and clips. Without a change of range only the depth matters, and
-  // that is exact.
-  if (from_full == to_full && csc_format_info(from.format).model == CscModel::kYcc)
+  // that is exact. Real numbers always have to be scaled.
+  if (from_full == to_full && csc_format_info(from.format).model == CscModel::kYcc &&
+      from.format != CscFormat::kY32F)
     from_full = to_full = true;
   const auto set = [](CscFrameDesc& frame, bool full) {
     frame.flags = full ? frame.flags | CSC_FRAME_FULL_RANGE : frame.flags & ~CSC_FRAME_FULL_RANGE;

@@ -38,7 +38,7 @@ size_t slot_count(const InternalSettings& settings, int32_t parallel_pictures) {
          look_ahead_references(settings) + 2;
 }
 
-CpuLevel level(const CodingParams& params) {
+CpuLevel kernel_level(const CodingParams& params) {
   return cpu_level(params.settings.CpuOpt);
 }
 
@@ -55,8 +55,8 @@ src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, B
       slot_count_(slot_count(params_->settings, session.parallel_pictures)),
       slots_(memory),
       preparation_(*params_, pool, memory),
-      masking_(*params_, pool, level(*params_), memory),
-      analysis_(make_frame_analysis(*params_, pool, level(*params_), memory)),
+      masking_(*params_, pool, kernel_level(*params_), memory),
+      analysis_(make_frame_analysis(*params_, pool, kernel_level(*params_), memory)),
       window_(*params_, *analysis_),
       types_(params_->settings),
       order_(params_->settings, session.tick_start, *analysis_, memory),
@@ -75,7 +75,7 @@ src_queue_c::Result src_queue_c::PutFrame(const EncodeRequest& request) {
     src_frame_c* const frame = take_slot();
     if (!frame) return kFailed;
     if (const Result result = fill(*frame, request); result != kOk) return result;
-    accept(*frame, request);
+    accept(*frame);
   } catch (const std::bad_alloc&) {
     return kFailed;
   }
@@ -118,10 +118,10 @@ src_queue_c::Result src_queue_c::fill(src_frame_c& frame, const EncodeRequest& r
   }
 }
 
-void src_queue_c::accept(src_frame_c& frame, const EncodeRequest& request) {
+void src_queue_c::accept(src_frame_c& frame) {
   const InternalSettings& settings = params_->settings;
   frame.input_number = next_number_++;
-  frame.pic_struct = pic_struct_of_frame(settings, frame.input_number, request.pic_struct);
+  frame.pic_struct = pic_struct_of_frame(settings, frame.input_number, frame.pic_struct);
   frame.field_count = field_count_of(frame.pic_struct);
   frame.timing.tick = next_tick_;
   next_tick_ += frame.field_count;
@@ -140,7 +140,10 @@ void src_queue_c::accept(src_frame_c& frame, const EncodeRequest& request) {
   } else if (src_frame_c* current = window_.Advance(&frame)) {
     arrange(*current);
   }
+
+  std::unique_lock lock(mutex_);
   publish();
+  if (synchronous_) changed_.wait(lock, [this] { return aborted_ || (ready_.empty() && taken_ == 0); });
 }
 
 // Gives a frame its type and its place in coding order.
@@ -171,12 +174,9 @@ void src_queue_c::hand_over_user_data(src_frame_c& frame) {
 }
 
 void src_queue_c::publish() {
-  std::unique_lock lock(mutex_);
-  if (decided_.empty()) return;
   ready_.insert(ready_.end(), decided_.begin(), decided_.end());
   decided_.clear();
   bell_.ring();
-  if (synchronous_) changed_.wait(lock, [this] { return aborted_ || (ready_.empty() && taken_ == 0); });
 }
 
 void src_queue_c::Flush() {
@@ -187,10 +187,8 @@ void src_queue_c::Flush() {
   next_number_ = 0;
 
   const std::lock_guard lock(mutex_);
-  ready_.insert(ready_.end(), decided_.begin(), decided_.end());
-  decided_.clear();
+  publish();
   flushed_ = true;
-  bell_.ring();
 }
 
 SourceFrame* src_queue_c::GetFrame() {

@@ -70,11 +70,11 @@ class src_queue_c {
  private:
   src_frame_c* take_slot();
   Result fill(src_frame_c& frame, const EncodeRequest& request);
-  void accept(src_frame_c& frame, const EncodeRequest& request);
+  void accept(src_frame_c& frame);
   void arrange(src_frame_c& frame);
   void finish_group(bool input_ends);
   void hand_over_user_data(src_frame_c& frame);
-  void publish();  // what is decided
+  void publish();  // what is decided; with the mutex held
 
   const std::shared_ptr<const CodingParams> params_;
   Bell& bell_;

@@ -45,6 +45,7 @@ void src_frame_c::Stamp(const EncodeRequest& request) {
   type = kPictureB;
   idr = reference = flushed = false;
   type_request = request.type_request;
+  pic_struct = request.pic_struct;
   chapter_distance = request.chapter_distance;
   level = 0;
   request_value = request.frame_offset;

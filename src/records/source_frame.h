@@ -108,7 +108,7 @@ struct SourceFrame {
   PictureType type = kPictureI;
   bool idr = false;
   bool reference = false;
-  bool flushed = false;  // became an anchor because the input ended
+  bool flushed = false;  // became an anchor because the input ended or an IDR frame followed
   int32_t type_request = kRequestNone;
   uint8_t pic_struct = 0;  // Table D-1
   uint32_t field_count = 2;

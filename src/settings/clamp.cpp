@@ -113,8 +113,10 @@ class ClampPass {
   }
 
   void picture_order() {
-    // Half the range of picture order counts spans the B pictures and their references, two counts a frame.
-    const int32_t needed = std::bit_width(static_cast<uint32_t>(2 * s_.BFramesCount + 1)) + 1;
+    // Half the range of picture order counts, two for a frame, spans the way from one anchor to the next, or
+    // from the first B picture to the anchor after the next where B pictures are references (clause 8.2.1.1).
+    const int32_t frames = s_.BFramesReference != 0 ? 2 * s_.BFramesCount + 1 : s_.BFramesCount + 1;
+    const int32_t needed = std::bit_width(static_cast<uint32_t>(2 * frames - 1)) + 1;
     clamp(s_.Log2MaxPOC, std::max(needed, 4), 16);
     clamp(s_.Log2MaxFrameNum, 4, 16);
     if (s_.PicOrderCntType != 0 && s_.PicOrderCntType != 2) {
@@ -270,6 +272,9 @@ class ClampPass {
   }
 
   void video_information() {
+    // The numbers of all later fields fit as well.
+    clamp(s_.PicNumOffset, 0, 1 << 29);
+    clamp(s_.PulldownFieldOffset, 0, 1 << 30);
     clamp(s_.TimeScale, 1, int64_t{kMaxFramesPerSecond} * s_.NumUnitsInTick);
     clamp_all(-1, 1 << 20, {&s_.PAR_Width, &s_.PAR_Height});
     clamp_all(-1, 65535, {&s_.SAR_Width, &s_.SAR_Height});

@@ -68,7 +68,7 @@ TEST(FrameOptions, BecomeTheEncodersRequest) {
   EXPECT_EQ(request.user_data, nullptr);  // a stream without SEI
 
   request = make_request(frame, options, chapters, settings, 3);  // two frames before the chapter
-  EXPECT_EQ(request.type_request, 0);  // too near for another IDR frame
+  EXPECT_EQ(request.type_request, 0);                             // too near for another IDR frame
 
   request = make_request(frame, options, chapters, settings, 0);
   EXPECT_EQ(request.type_request, 7);

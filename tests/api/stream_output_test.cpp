@@ -23,6 +23,7 @@ class StreamOutputTest : public testing::Test {
   bool deliver(size_t size, bool with_parameter_sets = false) {
     unit_.assign(size, 7);
     OutputRecord record;
+    record.settings = &settings_;
     record.data = unit_.data();
     record.size = static_cast<int32_t>(size);
     record.picture_type = kPictureP;

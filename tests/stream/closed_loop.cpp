@@ -131,17 +131,24 @@ AssertionResult compare_pictures(const WorkFolder& folder) {
                             << " on";
 }
 
+// Lines of the tool around the decoder: elementary streams have no time stamps, and some sample aspect ratios
+// make a small picture less than a sample wide.
+bool blames_stream(const std::string& line) {
+  return !line.empty() && line.find("non monotonically increasing dts") == std::string::npos &&
+         line.find("ignoring invalid SAR") == std::string::npos;
+}
+
 AssertionResult decode(const WorkFolder& folder) {
-  std::string messages;
+  std::string messages, complaints;
   const bool good = folder.run(
-      "ffmpeg -v warning -threads 1 -i stream.264 -fps_mode passthrough -f rawvideo decoded.yuv", messages);
-  // A line of the tool's writer, which misses time stamps in an elementary stream.
+      "ffmpeg -v repeat+warning -threads 1 -probesize 1G -i stream.264 -fps_mode passthrough -f rawvideo "
+      "decoded.yuv",
+      messages);
   std::istringstream lines(messages);
-  std::string complaints;
   for (std::string line; std::getline(lines, line);)
-    if (line.find("non monotonically increasing dts") == std::string::npos) complaints += line + "\n";
+    if (blames_stream(line)) complaints += line + "\n";
   if (good && complaints.empty()) return AssertionSuccess();
-  return AssertionFailure() << "the decoder complains:\n" << complaints;
+  return AssertionFailure() << "the decoder complains:\n" << complaints.substr(0, 1000);
 }
 
 // Looks through lines like "42  field_pic_flag  1 = 1".

@@ -3,6 +3,8 @@
 #include <h264out/h264out.h>
 
 #include <algorithm>
+#include <cstdarg>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <random>
@@ -25,9 +27,21 @@ T one_of(Random& random, const T (&values)[count]) {
   return values[random() % count];
 }
 
+std::string last_error;
+
 void print_nothing(const char*, ...) {}
 
+void keep_error(const char* format, ...) {
+  char text[500];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  last_error = text;
+}
+
 HostFunction quiet_host(const char* name) {
+  if (std::strcmp(name, "err_printf") == 0) return reinterpret_cast<HostFunction>(keep_error);
   const bool prints = std::strstr(name, "printf") != nullptr && std::strcmp(name, "dbg_printf") != 0;
   return prints ? reinterpret_cast<HostFunction>(print_nothing) : nullptr;
 }
@@ -42,7 +56,8 @@ Start draw_start(Random& random) {
   const int type = below(random, 2) == 0 ? H264OUT_TYPE_HIGH : below(random, H264OUT_TYPE_COUNT);
   const int structure = below(random, 4) - 1;
   const int performance = below(random, 16);
-  const int width = 2 * (8 + below(random, 100)), height = 2 * (8 + below(random, 80));
+  // Field coding can't cut pictures off at other heights.
+  const int width = 2 * (8 + below(random, 100)), height = 4 * (4 + below(random, 40));
   const double rate = one_of(random, {25.0, 24.0, 50.0, 30000 / 1001.0});
   // The type may insist on a size and rate of its own.
   Start start;
@@ -123,9 +138,11 @@ TEST_P(RandomSettings, CloseTheLoop) {
     change_fields(random, settings);
     const int32_t result = h264OutVideoChkSettings(quiet_host, &settings, H264OUT_CHECK_ADJUST, nullptr);
     const std::string options = start.options + differences(start.settings, settings);
-    EXPECT_NE(result, H264OUT_ERROR) << "draw " << draw << " can't be mended: " << options;
-    if (result != H264OUT_ERROR)
+    if (result == H264OUT_ERROR) {
+      ADD_FAILURE() << "draw " << draw << " can't be mended: " << last_error << "\n" << options;
+    } else {
       EXPECT_TRUE(closes_loop(draw_clip(random, settings), options)) << "draw " << draw;
+    }
   }
 }
 
