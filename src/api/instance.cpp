@@ -184,9 +184,7 @@ bool EncoderInstance::update_settings(const EncoderSettings& given) {
   take_update(settings_public_to_internal(normal), settings);
   if (settings.WriteSettingsInfo != 0 && !module_.loaded())
     load_param_set(settings_internal_to_public(settings, engine_.GetFrameInfo()));
-  if (!engine_.UpdateSettings(settings)) return false;
-  output_.set_settings(engine_.GetSettings());
-  return true;
+  return engine_.UpdateSettings(settings);
 }
 
 bool EncoderInstance::flush(bool abort) {
