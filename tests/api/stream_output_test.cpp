@@ -89,6 +89,7 @@ TEST_F(StreamOutputTest, EndOfSequenceTakesTheTimeOfTheLastPicture) {
   const uint8_t byte = 0;
   picture.data = end.data = &byte;
   picture.size = end.size = 1;
+  picture.settings = &settings_;
   picture.picture_type = kPictureP;
   picture.presentation_count = 6;
   ASSERT_TRUE(output_.OnCodedPicture(picture));
