@@ -117,20 +117,17 @@ bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* re
   OptionRecords reader(options, records);
   multipass_.begin(reader, host_, settings);
   reader.take(H264OUT_INIT_CHAPTERS, chapters_);
-  if (settings.Pass != 0) {
-    // The engine has no way yet to write and read the statistics.
-    host_.err_printf("H.264/AVC Error: coding in two passes is not available.");
-    return false;
-  }
 
   output_.begin(output, settings);
-  if (engine_.SetSettings(settings, engine_.GetFrameInfo()) && engine_.Start(output_)) return true;
+  if (engine_.SetSettings(settings, engine_.GetFrameInfo()) &&
+      engine_.Start(output_, multipass_.statistics()))
+    return true;
   debug("H.264/AVC: \t \t failed.");
   return false;
 }
 
 bool EncoderInstance::put_frame(FrameDescriptor& frame, uint32_t options, void* const* records) {
-  if (!running() || output_.is_calling_host()) return false;
+  if (!running() || engine_.IsOwnThread()) return false;
   const FrameRelease release(frame);
   if (output_.failed()) return false;
   const bool laid_out = make_size_even(frame);
@@ -177,7 +174,7 @@ void EncoderInstance::warn_of_preview_format() const {
 }
 
 bool EncoderInstance::update_settings(const EncoderSettings& given) {
-  if (output_.is_calling_host()) return false;
+  if (engine_.IsOwnThread()) return false;
   EncoderSettings normal = given;
   settings_normalize_frame_rate(normal);
   InternalSettings settings = engine_.GetSettings();
@@ -188,7 +185,7 @@ bool EncoderInstance::update_settings(const EncoderSettings& given) {
 }
 
 bool EncoderInstance::flush(bool abort) {
-  if (!running() || output_.is_calling_host()) return false;
+  if (!running() || engine_.IsOwnThread()) return false;
   if (abort || output_.failed()) {
     host_.inf_printf("H.264/AVC: Abort");
     engine_.Drain();
@@ -201,7 +198,7 @@ bool EncoderInstance::flush(bool abort) {
 }
 
 bool EncoderInstance::done(bool abort) {
-  if (output_.is_calling_host()) return false;
+  if (engine_.IsOwnThread()) return false;
   module_.unload();
   host_.dbg_printf(this, 1, "H.264/AVC: %s encoding session ...", abort ? "Aborting" : "Finishing");
 
@@ -212,7 +209,7 @@ bool EncoderInstance::done(bool abort) {
     if (!output_.failed()) whole = engine_.FinishStream() && whole;
     engine_.Stop();
   }
-  multipass_.end(engine_.GetSettings());
+  multipass_.end(host_, engine_.GetSettings());
   print_summary(host_, engine_.GetSettings(), engine_.GetFrameInfo(), statistics(), abort);
   return whole && !output_.failed();
 }

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <iterator>
+#include <vector>
 
 namespace h264out {
 namespace {
@@ -16,74 +16,95 @@ constexpr uint32_t kStreamBit = 0x100;  // of both passes whose statistics the h
 
 enum Pass : int32_t { kOnePass = 0, kFirstPass = 1, kSecondPass = 2 };
 
+int32_t command(ByteStream& host, uint32_t id, void* data = nullptr, uint32_t size = 0) {
+  return host.auxinfo(&host, 0, id, data, size);
+}
+
 }  // namespace
 
+bool SessionStatistics::read() {
+  std::pmr::vector<uint8_t> stored(memory_);
+  if (host_ != nullptr) {
+    uint32_t size = 0;
+    if (command(*host_, H264OUT_STATISTICS_QUERY) == 0) command(*host_, H264OUT_STATISTICS_SIZE, &size);
+    if (size == 0) return false;
+    stored.resize(size);
+    command(*host_, H264OUT_STATISTICS_READ, stored.data(), size);
+    command(*host_, H264OUT_STATISTICS_END);
+  } else {
+    std::ifstream file(name_, std::ios::binary);
+    stored.assign(std::istreambuf_iterator(file), {});
+  }
+  return load(stored);
+}
+
+void SessionStatistics::start_writing() {
+  if (host_ != nullptr) {
+    command(*host_, H264OUT_STATISTICS_PREPARE);
+    command(*host_, H264OUT_STATISTICS_START);
+  } else if (records().empty()) {
+    // The second pass leaves the file as it is, in case it has to be repeated.
+    file_.open(name_, std::ios::binary);
+  }
+}
+
+void SessionStatistics::write(std::span<const uint8_t> bytes) {
+  if (host_ != nullptr) {
+    // The host only reads them.
+    command(*host_, H264OUT_STATISTICS_PICTURE, const_cast<uint8_t*>(bytes.data()),
+            static_cast<uint32_t>(bytes.size()));
+  } else if (file_.is_open()) {
+    file_.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+  }
+}
+
+bool SessionStatistics::end() {
+  if (host_ != nullptr) command(*host_, H264OUT_STATISTICS_END);
+  if (records().empty()) file_.close();
+  return file_.good();
+}
+
 void Multipass::begin(OptionRecords& options, const HostCallbacks& host, InternalSettings& settings) {
-  stream_ = nullptr;
-  stored_.clear();
+  statistics_.reset();
   settings.Pass = kOnePass;
   settings.StatFile = {};
   const bool planned = settings.RCMode != kConstantQp;  // constant quantisers need no statistics
 
   const uint32_t pass = options.masked(kPassBits);
-
   const void* unread = nullptr;
   ByteStream* stream = nullptr;
   const StatisticsRange* range = nullptr;
   options.take(H264OUT_INIT_RESERVED, unread);
   if (options.take(kStreamBit, stream)) {
-    if (!planned || stream == nullptr) return;
-    stream_ = stream;
-    if (pass == H264OUT_INIT_FIRST_PASS) begin_first_pass(host, settings);
-    if (pass == H264OUT_INIT_SECOND_PASS) begin_second_pass(host, settings);
+    const bool known = pass == H264OUT_INIT_FIRST_PASS || pass == H264OUT_INIT_SECOND_PASS;
+    if (planned && known && stream != nullptr) statistics_.emplace(*stream, memory_);
   } else if (pass == H264OUT_INIT_PASS_BY_FILE) {
-    if (planned) begin_pass_by_file(host, settings);
+    if (planned) statistics_.emplace(kStatisticsFile, memory_);
   } else if (pass == H264OUT_INIT_STATISTICS_RANGE && options.take(pass, range)) {
     if (planned && range != nullptr)
       settings.StatPass2Values = {range->skipped_pictures, range->used_pictures};
   }
+  if (!statistics_) return;
+
+  const bool by_file = pass == H264OUT_INIT_PASS_BY_FILE;
+  if (by_file) std::copy(std::begin(kStatisticsFile), std::end(kStatisticsFile), settings.StatFile.begin());
+  settings.Pass = kFirstPass;
+  if (pass != H264OUT_INIT_FIRST_PASS && statistics_->read()) settings.Pass = kSecondPass;
+  if (pass == H264OUT_INIT_SECOND_PASS && settings.Pass == kFirstPass)
+    host.err_printf("H.264/AVC Error: No meta data found for multipass. Starting analyzer pass ...");
+  else
+    host.inf_printf(settings.Pass == kSecondPass ? "H.264/AVC: encoder pass ..."
+                                                 : "H.264/AVC: analyzer pass ...");
+  statistics_->start_writing();
 }
 
-void Multipass::end(const InternalSettings& settings) {
+void Multipass::end(const HostCallbacks& host, const InternalSettings& settings) {
+  if (!statistics_) return;
+  if (!statistics_->end()) host.err_printf("H.264/AVC Error: The statistics could not be stored.");
+  statistics_.reset();
   std::error_code ignored;
   if (settings.Pass == kSecondPass && settings.StatFile[0] != 0)
     std::filesystem::remove(settings.StatFile.data(), ignored);
-  if (stream_ != nullptr) command(H264OUT_STATISTICS_END);
-  stream_ = nullptr;
-}
-
-void Multipass::begin_first_pass(const HostCallbacks& host, InternalSettings& settings) {
-  settings.Pass = kFirstPass;
-  command(H264OUT_STATISTICS_PREPARE);
-  command(H264OUT_STATISTICS_START);
-  host.inf_printf("H.264/AVC: analyzer pass ...");
-}
-
-void Multipass::begin_second_pass(const HostCallbacks& host, InternalSettings& settings) {
-  uint32_t size = 0;
-  if (command(H264OUT_STATISTICS_QUERY) == 0) command(H264OUT_STATISTICS_SIZE, &size);
-  if (size == 0) {
-    host.err_printf("H.264/AVC Error: No meta data found for multipass. Starting analyzer pass ...");
-    return begin_first_pass(host, settings);
-  }
-  stored_.resize(size);
-  command(H264OUT_STATISTICS_READ, stored_.data(), size);
-  command(H264OUT_STATISTICS_END);
-  settings.Pass = kSecondPass;
-  command(H264OUT_STATISTICS_PREPARE);
-  command(H264OUT_STATISTICS_START);
-  host.inf_printf("H.264/AVC: encoder pass ...");
-}
-
-void Multipass::begin_pass_by_file(const HostCallbacks& host, InternalSettings& settings) {
-  std::copy(std::begin(kStatisticsFile), std::end(kStatisticsFile), settings.StatFile.begin());
-  const bool second = std::ifstream(kStatisticsFile).good();
-  settings.Pass = second ? kSecondPass : kFirstPass;
-  host.inf_printf(second ? "H.264/AVC: encoder pass ..." : "H.264/AVC: analyzer pass ...");
-}
-
-int32_t Multipass::command(uint32_t id, void* data, uint32_t size) {
-  return stream_->auxinfo(stream_, 0, id, data, size);
 }
 
 }  // namespace h264out

@@ -3,38 +3,55 @@
 #include <h264out/byte_stream.h>
 
 #include <cstdint>
+#include <fstream>
 #include <memory_resource>
+#include <optional>
 #include <span>
-#include <vector>
 
 #include "api/option_records.h"
+#include "picture/stats_store.h"
 #include "runtime/host_callbacks.h"
 #include "settings/internal_settings.h"
 
 namespace h264out {
 
-// Two-pass coding as the host sees it: which pass a session is, and where its statistics are kept: in a file,
-// which rate control reads and writes itself, or by the host.
+// The statistics of one session: the host keeps them, or a file.
+class SessionStatistics final : public StatsStore {
+ public:
+  SessionStatistics(ByteStream& host, std::pmr::memory_resource* memory)
+      : StatsStore(memory), memory_(memory), host_(&host) {}
+  SessionStatistics(const char* file, std::pmr::memory_resource* memory)
+      : StatsStore(memory), memory_(memory), name_(file) {}
+
+  bool read();  // what the first pass has left; false: nothing that can be used
+  void start_writing();
+  bool end();  // false: some could not be written
+
+ private:
+  void write(std::span<const uint8_t> bytes) override;
+
+  std::pmr::memory_resource* const memory_;
+  ByteStream* const host_ = nullptr;
+  const char* const name_ = nullptr;  // of the file
+  std::ofstream file_;
+};
+
+// Two-pass coding as the host sees it: which pass a session is, and where its statistics are kept.
 class Multipass {
  public:
-  explicit Multipass(std::pmr::memory_resource* memory) : stored_(memory) {}
+  explicit Multipass(std::pmr::memory_resource* memory) : memory_(memory) {}
 
   // Takes the records of its options for a new session, and sets the pass.
   void begin(OptionRecords& options, const HostCallbacks& host, InternalSettings& settings);
   // When the session has ended.
-  void end(const InternalSettings& settings);
+  void end(const HostCallbacks& host, const InternalSettings& settings);
 
-  // What the host has stored in the first pass, for the second.
-  std::span<const uint8_t> stored() const { return stored_; }
+  // Null: there is one pass.
+  StatsStore* statistics() { return statistics_ ? &*statistics_ : nullptr; }
 
  private:
-  void begin_first_pass(const HostCallbacks& host, InternalSettings& settings);
-  void begin_second_pass(const HostCallbacks& host, InternalSettings& settings);
-  void begin_pass_by_file(const HostCallbacks& host, InternalSettings& settings);
-  int32_t command(uint32_t id, void* data = nullptr, uint32_t size = 0);
-
-  ByteStream* stream_ = nullptr;
-  std::pmr::vector<uint8_t> stored_;
+  std::pmr::memory_resource* const memory_;
+  std::optional<SessionStatistics> statistics_;
 };
 
 }  // namespace h264out

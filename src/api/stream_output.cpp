@@ -8,23 +8,6 @@
 #include "records/source_frame.h"
 
 namespace h264out {
-namespace {
-
-// Marks this thread as one that is inside the host while it delivers.
-class DeliveryMark {
- public:
-  explicit DeliveryMark(std::atomic<std::thread::id>& mark) : mark_(mark) {
-    mark_ = std::this_thread::get_id();
-  }
-  ~DeliveryMark() { mark_ = std::thread::id(); }
-  DeliveryMark(const DeliveryMark&) = delete;
-
- private:
-  std::atomic<std::thread::id>& mark_;
-};
-
-}  // namespace
-
 StreamOutput::StreamOutput(EncoderInstance* encoder, const HostCallbacks& host,
                            std::function<EncoderStatistics()> statistics, std::pmr::memory_resource* memory)
     : encoder_(encoder), host_(host), statistics_(std::move(statistics)), preview_(host, memory) {}
@@ -40,7 +23,6 @@ void StreamOutput::begin(ByteStream& stream, const InternalSettings& settings) {
 
 bool StreamOutput::OnCodedPicture(const OutputRecord& record) {
   if (failed_ || record.size <= 0) return false;
-  const DeliveryMark mark(delivering_thread_);
   const bool has_picture = record.picture_type >= 0;
   if (has_picture) send_before_bytes(record, *record.settings);
   if (!write(record.data, record.size)) {
@@ -56,7 +38,6 @@ bool StreamOutput::OnCodedPicture(const OutputRecord& record) {
 }
 
 void StreamOutput::OnPreviewFrame(const PreviewPicture& picture) {
-  const DeliveryMark mark(delivering_thread_);
   preview_.write(picture);
 }
 

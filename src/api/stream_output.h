@@ -6,7 +6,6 @@
 #include <atomic>
 #include <functional>
 #include <optional>
-#include <thread>
 
 #include "api/preview.h"
 #include "api/time_stamps.h"
@@ -31,8 +30,6 @@ class StreamOutput final : public IVideoCallback {
 
   // The host has refused data in this session. Nothing more is delivered.
   bool failed() const { return failed_; }
-  // The caller was itself called by this object, so it cannot wait for it.
-  bool is_calling_host() const { return delivering_thread_ == std::this_thread::get_id(); }
 
   bool OnCodedPicture(const OutputRecord& record) override;
   void OnPreviewFrame(const PreviewPicture& picture) override;
@@ -53,7 +50,6 @@ class StreamOutput final : public IVideoCallback {
 
   ByteStream* stream_ = nullptr;
   std::atomic<bool> failed_ = false;
-  std::atomic<std::thread::id> delivering_thread_;
 
   // Of the engine's thread.
   std::optional<TimeStamps> time_stamps_;

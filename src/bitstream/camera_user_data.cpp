@@ -46,10 +46,7 @@ uint8_t bcd(int value) {
 }
 
 void put_time_code(uint8_t* group, const EncPicture& picture) {
-  const InternalSettings& settings = picture.params->settings;
-  const double rate = double(settings.TimeScale) / settings.NumUnitsInTick;
-  const auto frame = static_cast<uint32_t>(settings.PicNumOffset + picture.display_number) / 2;
-  const TimeCode time = frame_to_timecode(frame, rate, settings.NonStandardRate != 0);
+  const TimeCode time = camera_time_code(picture);
   group[0] = kTimeCodeTag;
   group[2] = bcd(time.frames) | (time.drop_frame ? 0x40 : 0);
   group[3] = bcd(time.seconds);
@@ -87,6 +84,12 @@ void write_vanc(SeiWriter& sei, const EncPicture& picture, size_t size, size_t e
 }
 
 }  // namespace
+
+TimeCode camera_time_code(const EncPicture& picture) {
+  const InternalSettings& settings = picture.params->settings;
+  const double rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick;
+  return frame_to_timecode(picture.presentation_field() / 2, rate, settings.NonStandardRate != 0);
+}
 
 void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture) {
   const CodingParams& params = *picture.params;

@@ -11,6 +11,9 @@ inline constexpr uint8_t kCameraUuid[16] = {0xF7, 0x49, 0x3E, 0xB3, 0xD4, 0x00, 
                                             0x86, 0x86, 0xC9, 0x70, 0x7B, 0x64, 0x37, 0x2A};
 inline constexpr uint8_t kTimeCodeTag = 0x13, kBinaryGroupTag = 0x14;
 
+// The label of the picture's frame in these messages.
+TimeCode camera_time_code(const EncPicture& picture);
+
 // Two messages of our own: time code and class of the format, and the frame's VANC packet.
 void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture);
 

@@ -18,11 +18,6 @@ constexpr uint8_t kProductUuid[kUuidSize] = {0x3B, 0x91, 0x0C, 0x6E, 0x52, 0xD7,
                                              0x9A, 0x63, 0xE4, 0x1D, 0x77, 0xB0, 0x2C, 0x85};
 constexpr uint32_t kDvdPanScanId = 0x44564432;
 
-bool has_hrd(const SeqParams& seq) {
-  return seq.vui_parameters_present_flag &&
-         (seq.vui.nal_hrd_parameters_present_flag || seq.vui.vcl_hrd_parameters_present_flag);
-}
-
 PicTiming pic_timing(const EncPicture& picture, const HeaderRules& rules) {
   const InternalSettings& settings = picture.params->settings;
   PicTiming timing;
@@ -32,9 +27,9 @@ PicTiming pic_timing(const EncPicture& picture, const HeaderRules& rules) {
     timing.pic_struct = !picture.is_field() ? picture.pic_struct : picture.is_bottom() ? 2 : 1;
   timing.has_clock = settings.WriteTS != 0;
   timing.full_clock = settings.WriteTS == 2;
-  const uint32_t field = picture.source->request_value + settings.PulldownFieldOffset + picture.tick_position;
   if (timing.has_clock)
-    timing.clock = clock_timestamp(field, picture.params->seq, settings.NonStandardRate != 0);
+    timing.clock =
+        clock_timestamp(picture.presentation_field(), picture.params->seq, settings.NonStandardRate != 0);
   return timing;
 }
 
@@ -73,7 +68,7 @@ class MessageComposer {
 
  private:
   void buffering_period() {
-    if (!picture_.is(kPicBufferingPeriod) || !rules_.sends(kSeiBufferingPeriod) || !has_hrd(params_.seq))
+    if (!picture_.is(kPicBufferingPeriod) || !rules_.sends(kSeiBufferingPeriod) || !params_.seq.vui.has_hrd())
       return;
     sei_.message(kPayloadBufferingPeriod, put_buffering_period, params_.seq, picture_.bp_delay,
                  picture_.bp_offset);
@@ -83,6 +78,9 @@ class MessageComposer {
   void timing() {
     constexpr size_t kTimingArea = 64;
     if (params_.settings.WritePicTimingSEI == 0 || !rules_.sends(kSeiPicTiming)) return;
+    // Without either the message is empty and must not be sent (clause D.2.2).
+    if (!params_.seq.vui.has_hrd() && !params_.seq.vui.pic_struct_present_flag) return;
+    headers_.has_timing = true;
     const size_t begin = picture_.type == kPictureI ? sei_.out().bytes_written() : 0;
     sei_.message(kPayloadPicTiming, put_pic_timing, params_.seq, headers_.timing);
     if (!rules_.is_type(kTypeLongG)) return;

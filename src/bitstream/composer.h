@@ -20,6 +20,7 @@ struct PictureHeaders {
   bool has_pps = false;
   size_t pps_begin = 0;  // bytes in front of the picture parameter sets
   bool has_buffering_period = false;
+  bool has_timing = false;
   PicTiming timing;
 };
 

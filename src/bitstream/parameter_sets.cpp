@@ -91,8 +91,7 @@ void put_vui(BitWriter& out, const VuiParams& vui) {
   if (vui.nal_hrd_parameters_present_flag) put_hrd(out, vui.nal_hrd);
   put_flag(out, vui.vcl_hrd_parameters_present_flag);
   if (vui.vcl_hrd_parameters_present_flag) put_hrd(out, vui.vcl_hrd);
-  if (vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag)
-    put_flag(out, vui.low_delay_hrd_flag);
+  if (vui.has_hrd()) put_flag(out, vui.low_delay_hrd_flag);
   put_flag(out, vui.pic_struct_present_flag);
   put_flag(out, vui.bitstream_restriction_flag);
   if (vui.bitstream_restriction_flag) {

@@ -14,10 +14,6 @@ void end_payload(BitWriter& out) {
   bits_flush(out);
 }
 
-bool has_hrd(const VuiParams& vui) {
-  return vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag;
-}
-
 // The lengths of delays are those of the NAL HRD parameters where both are sent (they are then equal), and
 // have their defaults where none are.
 const HrdParams& sent_hrd(const VuiParams& vui) {
@@ -80,7 +76,7 @@ void put_buffering_period(BitWriter& out, const SeqParams& seq, uint32_t removal
 
 void put_pic_timing(BitWriter& out, const SeqParams& seq, const PicTiming& timing) {
   const HrdParams& hrd = sent_hrd(seq.vui);
-  if (has_hrd(seq.vui)) {
+  if (seq.vui.has_hrd()) {
     const int halved = seq.vui.field_timing ? 1 : 0;  // a tick then lasts a frame
     bits_put(out, timing.cpb_removal_delay >> halved, hrd.cpb_removal_delay_length_minus1 + 1);
     bits_put(out, timing.dpb_output_delay >> halved, hrd.dpb_output_delay_length_minus1 + 1);

@@ -5,20 +5,7 @@
 #include "settings/video_types.h"
 
 namespace h264out {
-namespace {
-
-// RawMbBits of clause A.3.1 and 7.4.2.10.
-uint32_t raw_mb_bits(const CodingParams& params, PictureType type) {
-  static constexpr uint32_t kChromaSamples[4] = {0, 128, 256, 512};
-  if (type != kPictureI && video_type_has(params.settings.VideoType, kTypeAlignedUnits)) return 3072;
-  return 256 * static_cast<uint32_t>(params.settings.BitDepthLuma) +
-         kChromaSamples[params.seq.chroma_format_idc] * static_cast<uint32_t>(params.settings.BitDepthChroma);
-}
-
-}  // namespace
-
-int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateControl& committed,
-                             const RateControl& planning) {
+int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateControl& committed) {
   EncPicture& picture = *job.picture;
   const InternalSettings& settings = picture.params->settings;
   BitWriter& out = job.access_unit;
@@ -27,7 +14,6 @@ int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateContro
   const size_t header_bytes = out.bytes_written();
 
   committed.ResetPictureStats(job.qp);
-  committed.SetHeaderBits(static_cast<int32_t>(8 * header_bytes));
   uint64_t bins = 0, qp_sum = 0;
   picture.min_mb_qp = 51;
   picture.max_mb_qp = 0;
@@ -47,19 +33,17 @@ int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateContro
   picture.avg_qp = static_cast<double>(qp_sum) / static_cast<double>(job.mbs.size());
 
   const size_t start_codes = settings.AnnexB ? 4 * job.slices.size() : 0;
-  const bool counts_bins = settings.RCMode != kIntraSize && settings.EntropyMode == 1;
-  const size_t slice_bytes = counts_bins ? nal_min_slice_bytes(bins, static_cast<uint32_t>(job.mbs.size()),
-                                                               raw_mb_bits(*picture.params, picture.type))
-                                         : 0;
-  nal_append_cabac_zero_words(out, start_codes + slice_bytes + header_bytes,
-                              video_type_has(settings.VideoType, kTypeAlignedUnits) ? 4 : 1);
-  const auto slice_bits = static_cast<int64_t>(8 * (out.bytes_written() - header_bytes));
-
-  if (settings.RCMode == kIntraSize) {
-    committed.SetPaddingBytes(static_cast<int32_t>((planning.GetTargetPictureBits() - slice_bits) / 8));
-    nal_append_zero_bytes(out, static_cast<size_t>(std::max(0, committed.GetPaddingBytes())),
-                          settings.EntropyMode == 1);
+  const bool aligned = video_type_has(settings.VideoType, kTypeAlignedUnits);
+  size_t slice_bytes = 0;
+  if (settings.RCMode != kIntraSize && settings.EntropyMode == 1) {
+    const int32_t mb_bits = aligned && picture.type != kPictureI ? 3072 : raw_mb_bits(*picture.params);
+    slice_bytes =
+        nal_min_slice_bytes(bins, static_cast<uint32_t>(job.mbs.size()), static_cast<uint32_t>(mb_bits));
   }
+  nal_append_cabac_zero_words(out, start_codes + slice_bytes + header_bytes, aligned ? 4 : 1);
+  const auto slice_bits = static_cast<int64_t>(8 * (out.bytes_written() - header_bytes));
+  nal_append_zero_bytes(out, static_cast<size_t>(committed.GetPaddingBytes(slice_bits)),
+                        settings.EntropyMode == 1);
   return slice_bits;
 }
 

@@ -29,7 +29,7 @@ int32_t parallel_pictures(const InternalSettings& settings) {
 // Everything that lives from Start to Stop. Members end in reverse order: first the loop, then what it uses.
 struct CVideoEncoderAVC::Run {
   Run(const CodingParamsPtr& params, const InternalSettings& settings, IVideoCallback& callback,
-      const HostCallbacks& host, std::pmr::memory_resource* memory)
+      StatsStore* statistics, const HostCallbacks& host, std::pmr::memory_resource* memory)
       : params(params),
         host(host),
         level(cpu_level(settings.CpuOpt)),
@@ -37,8 +37,8 @@ struct CVideoEncoderAVC::Run {
         source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
         changes(settings),
         reporter(callback, *params, level),
-        coder({params, source, workers, bell, level, parallel_pictures(settings), changes, reporter, nullptr,
-               host, memory}),
+        coder({params, source, workers, bell, level, parallel_pictures(settings), changes, reporter,
+               statistics, host, memory}),
         loop(coder, bell, parallel_pictures(settings), memory),
         loop_thread(1, memory),
         loop_task(loop_thread) {
@@ -114,11 +114,11 @@ CodingParamsPtr CVideoEncoderAVC::derive() const {
       [this](const char* text) { host_.wrn_printf("H.264/AVC Warning: %s", text); }, memory_);
 }
 
-bool CVideoEncoderAVC::Start(IVideoCallback& callback) {
+bool CVideoEncoderAVC::Start(IVideoCallback& callback, StatsStore* statistics) {
   if (run_) return false;
   if (QualityMonitor::is_present()) settings_.CalcQuality |= 1;
   try {
-    run_ = make_owned<Run>(memory_, derive(), settings_, callback, host_, memory_);
+    run_ = make_owned<Run>(memory_, derive(), settings_, callback, statistics, host_, memory_);
   } catch (const std::exception& error) {
     host_.err_printf("H.264 Encoder Error: %s", error.what());
     state_ = kStopped;
@@ -128,9 +128,13 @@ bool CVideoEncoderAVC::Start(IVideoCallback& callback) {
   return true;
 }
 
+bool CVideoEncoderAVC::IsOwnThread() const {
+  return run_ && run_->on_loop_thread();
+}
+
 CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& request) {
   if (!run_) return kNotRunning;
-  if (run_->on_loop_thread() || run_->failed()) return kRefused;
+  if (IsOwnThread() || run_->failed()) return kRefused;
   if (request.given_access_unit &&
       !is_usable_access_unit({request.given_access_unit, request.given_size}, *run_->params))
     return kRefused;
@@ -142,7 +146,7 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
 
 bool CVideoEncoderAVC::Flush() {
   if (!run_) return true;
-  if (run_->on_loop_thread()) return false;
+  if (IsOwnThread()) return false;
   run_->changes.input_restarts();
   run_->source.Flush();
   run_->coder.wait_until_drained();
@@ -150,14 +154,18 @@ bool CVideoEncoderAVC::Flush() {
 }
 
 void CVideoEncoderAVC::Drain() {
-  if (run_ && !run_->on_loop_thread()) run_->stop();
+  if (run_ && !IsOwnThread()) run_->stop();
 }
 
 bool CVideoEncoderAVC::FinishStream() {
   if (!run_) return true;
   BitWriter unit(memory_);
   if (!CComposer(memory_).WriteEndOfSequence(settings_, unit)) return true;
-  return run_->reporter.deliver_unit_without_picture(unit.bytes());
+  // The loop has ended: this thread delivers in its place.
+  run_->loop_thread_id = std::this_thread::get_id();
+  const bool delivered = run_->reporter.deliver_unit_without_picture(unit.bytes());
+  run_->loop_thread_id = std::thread::id();
+  return delivered;
 }
 
 void CVideoEncoderAVC::Stop() {

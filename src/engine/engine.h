@@ -15,6 +15,8 @@
 
 namespace h264out {
 
+class StatsStore;
+
 // The encoder behind the exported functions. One host thread calls it at a time; GetStatistics may come from
 // any.
 //
@@ -45,8 +47,11 @@ class CVideoEncoderAVC {
   // Parameter set of the configuration module, sent as user data; copied. 1 to 4,096 bytes.
   bool SetConfigParamSet(std::span<const uint8_t> bytes);
 
-  // Builds everything that a run needs. On failure the engine is stopped again.
-  bool Start(IVideoCallback& callback);
+  // Builds everything that a run needs. On failure the engine is stopped again. `statistics` are those of
+  // two-pass coding, or null; they are written on the engine's thread.
+  bool Start(IVideoCallback& callback, StatsStore* statistics);
+  // The caller was itself called by the engine, so it cannot wait for it.
+  bool IsOwnThread() const;
   // Blocks while the input queue is full.
   PutResult PutFrame(const EncodeRequest& request);
   // End of the input: returns when every frame put so far has been delivered. More frames may follow. False:

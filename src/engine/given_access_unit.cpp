@@ -81,9 +81,8 @@ uint8_t with_decimal(uint8_t old, int32_t value, uint8_t flags) {
 
 void set_time_code(std::span<uint8_t> message, const EncPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
-  const double rate = std::max(1.0, static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick);
-  const auto frame = static_cast<uint32_t>(settings.PicNumOffset + picture.display_number) / 2;
-  const TimeCode time = frame_to_timecode(frame, rate, settings.NonStandardRate != 0);
+  const double rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick;
+  const TimeCode time = camera_time_code(picture);
   uint8_t* item = message.data() + kItems - 1;
   if (item[0] != kTimeCodeTag) return;
   item[2] = with_decimal(item[2], time.frames, 0xC0);

@@ -246,7 +246,7 @@ LoopServices::Verdict PictureCoder::judge_size(int slot) {
   j.committed_checks.extra_bits = j.planning_checks.extra_bits;
   j.committed_checks.qp_rose |= j.planning_checks.qp_rose;
 
-  const int64_t slice_bits = assemble_access_unit(j, composer_, *committed_, *planning_);
+  const int64_t slice_bits = assemble_access_unit(j, composer_, *committed_);
   picture.estimated_bits = static_cast<uint64_t>(slice_bits);
   j.sizes.actual_bits = static_cast<int32_t>(slice_bits);
   const PictureSize size = size_of(

@@ -33,8 +33,7 @@ EncoderStatistics PictureReporter::statistics() const {
 }
 
 void PictureReporter::deliver(EncPictureJob& job, int32_t parallel_pictures) {
-  if (job.picture->params->settings.CalcQuality != 0 && job.picture->recon)
-    measure_quality(*job.picture);
+  if (job.picture->params->settings.CalcQuality != 0 && job.picture->recon) measure_quality(*job.picture);
   add_picture(job, parallel_pictures);
   monitor_.write(*job.picture, static_cast<uint32_t>(job.access_unit.bits_written()),
                  statistics_.picture_psnr);
@@ -156,9 +155,8 @@ OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {
   record.picture_type = picture.type;
   record.display_count = picture.display_number + settings.PicNumOffset;
   record.coding_count = static_cast<int32_t>(picture.coding_number) + settings.PicNumOffset;
-  const auto offset = static_cast<int32_t>(source.request_value) + settings.PulldownFieldOffset;
-  record.presentation_count = offset + static_cast<int32_t>(picture.tick_position);
-  record.decoding_count = offset + static_cast<int32_t>(picture.start_time);
+  record.presentation_count = static_cast<int32_t>(picture.presentation_field());
+  record.decoding_count = static_cast<int32_t>(picture.decoding_field());
   record.scene_code = source.type_request;
   record.pic_struct = picture.pic_struct;
   record.idr = picture.is(kPicIdr);
@@ -168,7 +166,7 @@ OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {
   record.has_buffering_period = job.headers.has_buffering_period;
   record.buffering_period = {static_cast<uint32_t>(picture.params->seq.seq_parameter_set_id),
                              picture.bp_delay, picture.bp_offset};
-  record.has_timing = settings.WritePicTimingSEI != 0;
+  record.has_timing = job.headers.has_timing;
   const PicTiming& timing = job.headers.timing;
   const TimeCode& time = timing.clock.time;
   record.timing = {timing.cpb_removal_delay,

@@ -96,6 +96,11 @@ CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& f
   CscFrameDesc from, to = destination(frame);
   if (const CscResult result = describe(request, from); result != CscResult::kOk) return result;
   from.colour = to.colour;
+  // The two fields of interlaced video differ too much to share chroma samples.
+  if (params_.settings.InterlaceMode != 0) {
+    from.flags &= ~CSC_FRAME_PROGRESSIVE;
+    to.flags &= ~CSC_FRAME_PROGRESSIVE;
+  }
 
   const int32_t range = params_.settings.PixelRangeConversion;
   const bool full_by_code = csc_find_fourcc(request.frame.fourcc)->full_range_input;

@@ -17,6 +17,16 @@ src_frame_c::src_frame_c(const CodingParams& params, std::pmr::memory_resource* 
       own_idr_user_data(memory),
       own_ancillary(memory),
       samples_(memory) {
+  const auto mbs = static_cast<size_t>(params.mb_map.area);
+  mb_masking.resize(mbs);
+  masking = mb_masking.data();
+  if (params.settings.RCMode == kIntraSize) {
+    mb_activity.resize(mbs, 1);
+    activity_ratios = mb_activity.data();
+  } else {
+    mb_costs.resize(mbs / 2);
+  }
+
   const size_t sample_size = has_wide_samples(params) ? 2 : 1;
   const auto samples = [](const PlaneGeometry& plane) {
     return static_cast<size_t>(plane.aligned_height + 2 * plane.margin) * static_cast<size_t>(plane.stride);
@@ -24,21 +34,12 @@ src_frame_c::src_frame_c(const CodingParams& params, std::pmr::memory_resource* 
   const auto origin = [&](size_t begin, const PlaneGeometry& plane) {
     return samples_.data() + (begin + static_cast<size_t>(plane.margin) * (plane.stride + 1)) * sample_size;
   };
-  const auto mbs = static_cast<size_t>(params.mb_map.area);
-  if (params.settings.RCMode == kIntraSize)
-    mb_activity.resize(mbs, 1);
-  else
-    mb_costs.resize(mbs / 2);
-
-  mb_masking.resize(mbs);
-  masking = mb_masking.data();
-  activity_ratios = mb_activity.empty() ? nullptr : mb_activity.data();
-  const size_t luma = samples(params.luma), chroma = samples(params.chroma);
-  samples_.resize((luma + 2 * chroma) * sample_size);
+  const size_t luma_samples = samples(params.luma), chroma_samples = samples(params.chroma);
+  samples_.resize((luma_samples + 2 * chroma_samples) * sample_size);
   planes.y = origin(0, params.luma);
-  if (chroma == 0) return;
-  planes.cb = origin(luma, params.chroma);
-  planes.cr = origin(luma + chroma, params.chroma);
+  if (chroma_samples == 0) return;
+  planes.cb = origin(luma_samples, params.chroma);
+  planes.cr = origin(luma_samples + chroma_samples, params.chroma);
 }
 
 void src_frame_c::Stamp(const EncodeRequest& request) {
@@ -60,6 +61,7 @@ void src_frame_c::Stamp(const EncodeRequest& request) {
   ForgetMbCosts();
   luma = {};
   intra_is_measured = false;
+  masking_mean = high_frequency_ratio = 0;
   own_user_data.clear();
   own_idr_user_data.clear();
   user_data = &own_user_data;

@@ -112,7 +112,7 @@ void HRD_State::GetFullness(uint32_t& before, uint32_t& after) const {
   after = static_cast<uint32_t>(std::max(std::floor(t_.after * unit), 0.0));
 }
 
-double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType type, int32_t pass,
+double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType type, bool planned,
                                int32_t distance) const {
   if (!enabled_ || type == kPictureI) return qscale;
   const auto size = static_cast<double>(cpb_size_), fullness = static_cast<double>(fullness_);
@@ -122,7 +122,7 @@ double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType
   const double least = q;
   const double largest = max_picture_bits_[type];
   if (largest > 0 && predicted_bits > 0.75 * largest) q *= 1.5 * predicted_bits / largest;
-  if (pass < 2) {
+  if (!planned) {
     if (fullness < 0.5 * size) q /= std::max(2 * fullness / size, 0.5);
     const double room =
         std::max(fullness - std::max(0.25 * size, static_cast<double>(target_fullness_)), 1.0);
@@ -134,7 +134,7 @@ double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType
   double ceiling = 1.75;
   if (has_target)
     ceiling = 5;
-  else if (type == kPictureP && distance > 0 && pass != 1)
+  else if (type == kPictureP && distance > 0)
     ceiling = 1 + std::min(distance / 10.0, 0.75);
   return std::clamp(q, least, ceiling * least);
 }

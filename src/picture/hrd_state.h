@@ -37,9 +37,10 @@ class HRD_State {
   void GetFullness(uint32_t& before, uint32_t& after) const;
 
   // Corrects a quantiser scale by the buffer's fullness and the picture's limits. `predicted_bits`: its size
-  // with this scale; `distance`: pictures since the last I picture.
-  double AdjustQscale(double qscale, double predicted_bits, PictureType type, int32_t pass,
-                      int32_t distance) const;
+  // with this scale; `planned`: the scale already takes the pictures ahead into account; `distance`: pictures
+  // since the last I picture.
+  double AdjustQscale(double qscale, double predicted_bits, PictureType type, bool planned,
+                      int32_t distance = 0) const;
 
   // Another rate, with the clock and fullness as they are.
   void TakeOverFrom(const HRD_State& other);

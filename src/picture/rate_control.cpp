@@ -5,6 +5,8 @@
 
 #include "picture/rc_abr.h"
 #include "picture/rc_const.h"
+#include "picture/rc_intra.h"
+#include "picture/rc_ratio.h"
 #include "settings/video_types.h"
 
 namespace h264out {
@@ -12,22 +14,24 @@ namespace {
 
 constexpr int32_t kMaxQp = 51;
 
-// Samples of a macroblock as they are, in bits (RawMbBits of A.3.1).
-int32_t raw_mb_bits(const CodingParams& params, PictureType type) {
-  static constexpr int kChromaSamples[4] = {0, 128, 256, 512};
+}  // namespace
+
+int32_t raw_mb_bits(const CodingParams& params) {
+  static constexpr int32_t kChromaSamples[4] = {0, 128, 256, 512};
   const InternalSettings& settings = params.settings;
-  if (type != kPictureI && video_type_has(settings.VideoType, kTypeRawBitsLimit)) return 3072;
   return 256 * settings.BitDepthLuma + kChromaSamples[params.seq.chroma_format_idc] * settings.BitDepthChroma;
 }
 
-}  // namespace
-
-Owned<RateControl> RateControl::create(std::shared_ptr<const CodingParams> params, StatsStore*,
+Owned<RateControl> RateControl::create(std::shared_ptr<const CodingParams> params, StatsStore* stats,
                                        std::pmr::memory_resource* memory) {
   switch (params->settings.RCMode) {
     case kVariableRate:
     case kConstantRate:
-      return make_owned<ABR_RC>(memory, std::move(params));
+      return make_owned<ABR_RC>(memory, std::move(params), stats, memory);
+    case kQuantiserRatio:
+      return make_owned<TQM_RC>(memory, std::move(params));
+    case kIntraSize:
+      return make_owned<Intra_RC>(memory, std::move(params));
     default:
       return make_owned<ConstQ_RC>(memory, std::move(params));
   }
@@ -39,6 +43,8 @@ RateControl::RateControl(std::shared_ptr<const CodingParams> params)
 int32_t RateControl::StartPicture(const EncPicture& picture, bool replay) {
   started_ = true;
   giveup_flag = false;
+  if (observed_ != picture.coding_number) Observe(picture);
+  observed_ = picture.coding_number;
   return DecideQp(picture, replay);
 }
 
@@ -70,8 +76,9 @@ int32_t RateControl::CheckPictureSize(const EncPicture& picture, const PictureSi
 int64_t RateControl::format_excess(const EncPicture& picture, const PictureSize& size) const {
   int64_t excess = 0;
   if (const int32_t denominator = params_->seq.vui.max_bytes_per_pic_denom; denominator > 0) {
+    const bool as_420 = picture.type != kPictureI && video_type_has(settings().VideoType, kTypeRawBitsLimit);
     const int64_t mbs = params_->mb_map.area >> picture.is_field();
-    excess = size.slice_bits - raw_mb_bits(*params_, picture.type) * mbs / denominator;
+    excess = size.slice_bits - (as_420 ? 3072 : raw_mb_bits(*params_)) * mbs / denominator;
   }
   if (settings().MaxSliceSize > 0)
     excess = std::max(excess, static_cast<int64_t>(picture.largest_slice_bits) - settings().MaxSliceSize);
@@ -112,7 +119,8 @@ void RateControl::ReencodeStep(int32_t& qp, const PictureSize& size, SizeChecks&
     const double step = std::log(live ? 1.12 : 1.2);
     const auto bits = static_cast<double>(size.slice_bits);
     const double steps = bits > checks.excess ? std::log(bits / (bits - checks.excess)) / step + 0.9 : kMaxQp;
-    qp = std::min(qp + std::max(2, static_cast<int32_t>(std::min<double>(steps, kMaxQp))), kMaxQp);
+    const int32_t least = settings().RCMode == kIntraSize ? 1 : 2;
+    qp = std::min(qp + std::max(least, static_cast<int32_t>(std::min<double>(steps, kMaxQp))), kMaxQp);
   } else if (checks.excess < 0) {
     if (qp > 0 && !live && !checks.qp_rose) {
       --qp;

@@ -29,6 +29,9 @@ struct SizeChecks {
   bool qp_rose = false;    // the picture did not fit at a lower QP: never lower it again
 };
 
+// Samples of a macroblock as they are, in bits (RawMbBits of clause A.3.1).
+int32_t raw_mb_bits(const CodingParams& params);
+
 // A rate controller. The engine has two of the same class: the planning one gives each picture its QP before
 // it is coded and is told estimated sizes; the committed one is told the real sizes in coding order. Whenever
 // the two may disagree, the planning one takes over the committed one's state and the pictures in flight are
@@ -77,18 +80,16 @@ class RateControl {
   void GetBufferFullness(uint32_t& before, uint32_t& after) const;
   const HRD_State& GetHrd() const { return hrd_; }
 
-  // Formats of constant picture size: the size that is aimed at in bits (0: none) and the padding that
-  // reaches it.
-  virtual int32_t GetTargetPictureBits() const { return 0; }
-  virtual void SetHeaderBits(int32_t) {}
-  virtual void SetPaddingBytes(int32_t) {}
-  virtual int32_t GetPaddingBytes() const { return 0; }
+  // What fills a picture up in the formats that give all of them one size.
+  virtual int32_t GetPaddingBytes(int64_t /*slice_bits*/) const { return 0; }
 
   bool giveup_flag = false;  // the last picture exceeded its limits at the highest QP
 
   const InternalSettings& settings() const { return params_->settings; }
 
  protected:
+  // Once for each picture, however often it is started.
+  virtual void Observe(const EncPicture&) {}
   virtual int32_t DecideQp(const EncPicture& picture, bool replay) = 0;
 
   int32_t average_qp(const EncPicture& picture) const;  // of the current pass's macroblocks
@@ -101,6 +102,7 @@ class RateControl {
   int64_t format_excess(const EncPicture& picture, const PictureSize& size) const;
   int64_t buffer_excess(const EncPicture& picture, const PictureSize& size) const;
 
+  int64_t observed_ = -1;  // coding number of the last picture
   bool started_ = false;
 };
 

@@ -32,18 +32,29 @@ PictureType type_of(const SrcPictureInfo& frame) {
 
 }  // namespace
 
+ABR_RC::ABR_RC(std::shared_ptr<const CodingParams> params, StatsStore* stats,
+               std::pmr::memory_resource* memory)
+    : CopyableRateControl(std::move(params)), stats_(stats) {
+  if (!stats || settings().Pass != 2) return;
+  const auto [skipped, used] = settings().StatPass2Values;
+  std::span<const RcStatsRecord> records = stats->records();
+  records = records.subspan(std::min<size_t>(skipped, records.size()));
+  if (used > 0) records = records.first(std::min<size_t>(used, records.size()));
+  if (!records.empty())
+    plan_ = std::allocate_shared<const TwoPassPlan>(std::pmr::polymorphic_allocator<>(memory), params_,
+                                                    records, memory);
+}
+
 int32_t ABR_RC::DecideQp(const EncPicture& picture, bool replay) {
-  if (observed_ != picture.coding_number) Observe(picture);
   double qscale = qscale_from_qp(kPictureP, picture.qp);
   if (!replay) {
     skip_ = false;
-    qscale = OnePassQscale(picture);
+    qscale = plan_ && coded_ < plan_->size() ? PlannedQscale(picture) : OnePassQscale(picture);
   }
   return qp_from_qscale(clamp_qscale(picture.type, qscale, settings()), settings());
 }
 
 void ABR_RC::Observe(const EncPicture& picture) {
-  observed_ = picture.coding_number;
   cost_ = picture.source->sums.best_cost;
   if (picture.type > kPictureP) return;
   outlook_ = LookAhead(picture);
@@ -96,6 +107,26 @@ void ABR_RC::AverageCost(const EncPicture& picture) {
   if (hrd_.GetCbrFlag() && spent_ticks_ > 0 && (picture.type == kPictureP || !knows_p()) &&
       (surplus() > 0) == (cost_ > cost_average_.value))
     cost_average_.value = cost_;
+}
+
+double ABR_RC::PlannedQscale(const EncPicture& picture) const {
+  const TwoPassPlan::Picture& planned = (*plan_)[coded_];
+  const PictureType type = picture.type;
+  const double rate = settings().AvgBitrate;
+  const bool buffered = hrd_.IsEnabled();
+  const double reserve = buffered ? std::min<double>(hrd_.GetCpbSize(), 1.5 * rate) : 3 * rate;
+  const double fullness = buffered ? hrd_.GetFullnessRatio() : 0.5;
+  const double too_much = spent_bits_ - planned.bits_before;
+  double gain = 10;
+  if (type == kPictureI && too_much > 0) gain /= plan_->pictures_to_next_intra(coded_) / 25.0 + 1;
+  const double least = fullness < 0.1 ? 1 : fullness < 0.3 ? 1 - fullness : 0.3;
+  double qscale = planned.qscale * std::clamp(1 + gain * too_much / reserve, least, 3 - fullness);
+  if (type > kPictureP)
+    qscale = std::max(qscale, last_qscale_[kPictureP] * scale_ratio(type));
+  else
+    qscale *= plan_->for_buffer(coded_, hrd_);
+  return hrd_.AdjustQscale(qscale, TwoPassPlan::predict_bits(planned, qscale), type, true,
+                           picture.display_number / 2 - last_intra_number_);
 }
 
 double ABR_RC::OnePassQscale(const EncPicture& picture) {
@@ -212,7 +243,7 @@ double ABR_RC::Buffered(const EncPicture& picture, double qscale, double cost, d
                         double feedback) const {
   const double bits = PredictBits(picture.type, cost, qscale);
   const auto by_fullness = [&](double scale) {
-    return hrd_.AdjustQscale(scale, bits, picture.type, settings().Pass, 0);
+    return hrd_.AdjustQscale(scale, bits, picture.type, false);
   };
   double now = by_fullness(qscale * lowering);
   if (lowering < 1 && now > qscale) {
@@ -359,7 +390,9 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
   const PictureType type = picture.type;
   const int32_t qp = average_qp(picture);
   const double qscale = qscale_from_qp(type, qp);
+  if (committed && stats_ && settings().UpdateStatFile != 0) KeepRecord(picture, size);
   RateControl::EndPicture(picture, size, committed);
+  ++coded_;
 
   const auto bits = static_cast<double>(size.total_bits);
   spent_bits_ += bits + static_cast<double>(hrd_.GetFillerBits());
@@ -386,10 +419,37 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
     typical_bits_[type].add(per_cost, intra ? intra_window(settings()) : kTypicalWindow);
 }
 
+void ABR_RC::KeepRecord(const EncPicture& picture, const PictureSize& size) const {
+  RcStatsRecord record;
+  record.type = picture.type;
+  record.request = picture.source->type_request;
+  record.pic_struct = picture.pic_struct;
+  record.flags = picture.flags;
+  record.qp = average_qp(picture);
+  record.number = picture.is_field() ? picture.display_number : picture.display_number / 2;
+  record.tick_position = picture.tick_position;
+  record.duration = picture.duration_ticks;
+  record.ticks_since_bp = picture.ticks_since_bp;
+  record.ticks_since_bp_end = picture.ticks_since_bp + picture.duration_ticks;
+  record.residual_bits = sums_.residual_bits;
+  record.header_bits = sums_.header_bits;
+  record.other_bits = static_cast<uint32_t>(size.total_bits) - sums_.residual_bits - sums_.header_bits;
+  record.intra_mbs = sums_.intra_mbs;
+  record.coded_mbs = sums_.coded_mbs;
+  record.empty_mbs = sums_.empty_mbs;
+  // A skipped picture would have needed at least this.
+  if (picture.skip_picture)
+    record.residual_bits +=
+        (params_->mb_map.area >> picture.is_field()) * (picture.type == kPictureP ? 2 : 1);
+  stats_->add(record);
+}
+
 // What was spent counts as if it had been at the new rate.
 void ABR_RC::TakeOverFrom(const RateControl& other) {
   const double old_rate = other.settings().AvgBitrate;
+  const std::shared_ptr<const TwoPassPlan> plan = plan_;
   CopyableRateControl::TakeOverFrom(other);
+  plan_ = plan;
   spent_bits_ *= settings().AvgBitrate / old_rate;
 }
 

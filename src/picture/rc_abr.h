@@ -1,18 +1,24 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <memory_resource>
 
 #include "picture/qscale.h"
 #include "picture/rate_control.h"
+#include "picture/two_pass_plan.h"
 
 namespace h264out {
 
 // An average bit rate, constant or varying. The look-ahead has measured what every frame costs; a picture's
 // quantiser scale follows from its cost and from what pictures of such costs have taken so far. It is then
 // corrected by the rate since the start, by what follows in coding order, and by the buffer.
+//
+// In the second of two passes the scales come from a plan, as far as it reaches.
 class ABR_RC final : public CopyableRateControl<ABR_RC> {
  public:
-  using CopyableRateControl::CopyableRateControl;
+  // `stats` may be null.
+  ABR_RC(std::shared_ptr<const CodingParams> params, StatsStore* stats, std::pmr::memory_resource* memory);
 
   void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) override;
   void TakeOverFrom(const RateControl& other) override;
@@ -32,13 +38,14 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
     bool is_last = false;  // an I picture or the end of the stream is next
   };
 
+  void Observe(const EncPicture& picture) override;
   int32_t DecideQp(const EncPicture& picture, bool replay) override;
 
-  void Observe(const EncPicture& picture);
   Outlook LookAhead(const EncPicture& picture) const;
   void AverageCost(const EncPicture& picture);
 
   // Quantiser scales.
+  double PlannedQscale(const EncPicture& picture) const;
   double OnePassQscale(const EncPicture& picture);
   double FirstQscale() const;
   double IntraQscale(const EncPicture& picture);
@@ -69,13 +76,18 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
   double Feedback(double weight, double least, double most) const;
   bool knows_p() const { return p_qp_.count > 0 && p_qp_.value > 0.1; }
 
-  int32_t cost_ = 0;       // of the current frame
-  Outlook outlook_;        // of the last I or P picture
-  bool skip_ = false;      // the current picture
-  bool skip_b_ = false;    // the last I or P picture leaves no bits for the B pictures behind it
-  int64_t observed_ = -1;  // coding number of the current picture
+  void KeepRecord(const EncPicture& picture, const PictureSize& size) const;
+
+  StatsStore* stats_;
+  std::shared_ptr<const TwoPassPlan> plan_;  // null: this is the only pass, or the first one
+
+  int32_t cost_ = 0;     // of the current frame
+  Outlook outlook_;      // of the last I or P picture
+  bool skip_ = false;    // the current picture
+  bool skip_b_ = false;  // the last I or P picture leaves no bits for the B pictures behind it
 
   // Of all pictures so far.
+  int32_t coded_ = 0;
   double spent_bits_ = 0, spent_ticks_ = 0;
   double scaled_bits_ = 0;  // in relation to costs, at scale 1
 

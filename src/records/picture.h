@@ -148,6 +148,13 @@ struct EncPicture {
   bool is_bottom() const { return is(kPicBottomField); }
   // A frame or the first field of one.
   bool is_first() const { return is(kPicFrame | kPicFirstField); }
+
+  // What time codes and time stamps count: fields as the host numbers them.
+  uint32_t presentation_field() const { return host_field(tick_position); }
+  uint32_t decoding_field() const { return host_field(start_time); }
+  uint32_t host_field(uint32_t tick) const {
+    return source->request_value + params->settings.PulldownFieldOffset + tick;
+  }
 };
 
 }  // namespace h264out

@@ -94,11 +94,7 @@ std::shared_ptr<const CodingParams> derive_coding_params(const InternalSettings&
   SeqParams& seq = params->seq;
   seq = derive_sequence_params(in_force, frame, geometry, level);
   params->seq_ext = sequence_extension(in_force);
-  const VuiParams& vui = seq.vui;
-  if (vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag ||
-      vui.pic_struct_present_flag) {
-    in_force.SeiMask |= kSeiPicTiming;
-  }
+  if (seq.vui.has_hrd() || seq.vui.pic_struct_present_flag) in_force.SeiMask |= kSeiPicTiming;
 
   const int32_t count = video_type_has(in_force.VideoType, kTypeFourPps) ? 4 : 1;
   params->pic_params.assign(count, picture_params(in_force, seq));

@@ -77,6 +77,8 @@ struct VuiParams {
   int32_t log2_max_mv_length_vertical = 0;
   int32_t max_num_reorder_frames = 0;
   int32_t max_dec_frame_buffering = 0;
+
+  bool has_hrd() const { return nal_hrd_parameters_present_flag || vcl_hrd_parameters_present_flag; }
 };
 
 // Sequence parameter set.

@@ -13,12 +13,6 @@ struct MissingTool {
 
 // Remove a row when its tool works.
 constexpr std::initializer_list<MissingTool> kMissingTools = {
-    {"The buffer model (HRD) is not available yet and was switched off.",
-     [](const InternalSettings& s) { return s.uses_hrd(); },
-     [](InternalSettings& s) {
-       s.UseNalHRD = s.UseVclHRD = 0;
-       s.SeiMask &= ~kSeiBufferingPeriod;
-     }},
     {"Weighted prediction is not available yet and was switched off.",
      [](const InternalSettings& s) { return s.WeightedPred != 0 || s.WeightedBiPred != 0; },
      [](InternalSettings& s) { s.WeightedPred = s.WeightedBiPred = 0; }},

@@ -177,8 +177,7 @@ bool says_anything(const VuiParams& vui) {
   return vui.aspect_ratio_info_present_flag || vui.overscan_info_present_flag ||
          vui.video_signal_type_present_flag || vui.colour_description_present_flag ||
          vui.chroma_loc_info_present_flag || vui.timing_info_present_flag ||
-         vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag ||
-         vui.pic_struct_present_flag || vui.bitstream_restriction_flag;
+         vui.has_hrd() || vui.pic_struct_present_flag || vui.bitstream_restriction_flag;
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // Hosts that do whatever they may, at random and for long. Every frame that an encoder has accepted comes out
 // once, or its host is told that frames are lost; no call waits for ever; and all memory comes back.
 //
-// H264OUT_HARD_USE_FRAMES sets the number of frames, H264OUT_HARD_USE_SEED the seed.
+// H264OUT_HARD_USE_FRAMES sets the number of frames that a test puts, H264OUT_HARD_USE_SEED the seed.
 #include <gtest/gtest.h>
 #include <h264out/h264out.h>
 #include <malloc.h>
@@ -27,6 +27,7 @@ constexpr int32_t kWidth = 48, kHeight = 32;
 // What a host lends its encoders. Host functions get no data, so each host has its own.
 struct Services {
   std::atomic<int64_t> bytes_in_use = 0;
+  std::atomic<int> blocks_in_use = 0;
   std::atomic<uint32_t> mallocs = 0;
   std::atomic<uint32_t> refuse_every = 0;  // 0: memory never runs out
   std::atomic<int> errors = 0;             // that were printed
@@ -41,12 +42,14 @@ void* host_malloc(size_t size) {
   if (every != 0 && ++own.mallocs % every == 0) return nullptr;
   void* const block = std::malloc(size);
   own.bytes_in_use += static_cast<int64_t>(malloc_usable_size(block));
+  ++own.blocks_in_use;
   return block;
 }
 
 template <int Host>
 void host_free(void* block) {
   services[Host].bytes_in_use -= static_cast<int64_t>(malloc_usable_size(block));
+  --services[Host].blocks_in_use;
   std::free(block);
 }
 
@@ -127,6 +130,30 @@ class HardHost {
   HardHost(int number, uint32_t seed, Watchdog& watchdog)
       : own_(services[number]), get_rc_(kGetRc[number]), random_(seed), watchdog_(watchdog) {
     for (uint8_t& sample : samples_) sample = static_cast<uint8_t>(any());
+  }
+
+  // One session, which gets nothing wrong: what it holds after a flush does not grow.
+  void run_evenly(int64_t frames) {
+    EncoderSettings settings = random_settings();
+    settings.detach_thread = 1;
+    const Encoder encoder(h264OutVideoNew(get_rc_, &settings), h264OutVideoFree);
+    Bookkeeper books;
+    books.watchdog = &watchdog_;
+    ASSERT_EQ(h264OutVideoInit(encoder.get(), &books, 0, nullptr), H264OUT_OK);
+    int64_t bytes = 0;
+    int blocks = 0;
+    for (int64_t i = 1; i <= frames; ++i) {
+      ASSERT_EQ(h264OutVideoPutFrame(encoder.get(), &samples_[static_cast<size_t>(i % 100)], 0, kWidth,
+                                     kHeight, H264OUT_FOURCC_I420, 0, nullptr),
+                H264OUT_OK);
+      if (i % 100 != 0) continue;
+      ASSERT_EQ(h264OutVideoFlush(encoder.get(), 0), H264OUT_OK);
+      if (i > frames / 4) continue;
+      bytes = own_.bytes_in_use;  // of buffers that are made when they are first needed, and kept
+      blocks = own_.blocks_in_use;
+    }
+    EXPECT_LT(own_.bytes_in_use, bytes + bytes / 4);
+    EXPECT_LT(own_.blocks_in_use, blocks + frames / 20);
   }
 
   void run(int64_t frames) {
@@ -225,6 +252,8 @@ class HardHost {
         h264OutVideoFlush(encoder, 1);
         whole = false;
         EXPECT_EQ(put_frame(encoder, 0), H264OUT_ERROR) << "after an abort";
+      } else if (action < 383) {
+        own_.refuse_every = one_in(2) ? 0 : 1 + pick(500);  // memory runs out while pictures are coded
       } else if (action < 395) {
         EncoderSettings settings = random_settings();
         h264OutVideoUpdateSettings(encoder, &settings);
@@ -373,16 +402,24 @@ uint32_t from_environment(const char* name, uint32_t otherwise) {
   return value != nullptr ? static_cast<uint32_t>(std::strtoul(value, nullptr, 10)) : otherwise;
 }
 
-TEST(HardUse, LosesNothingWithoutAWord) {
-  const uint32_t frames = from_environment("H264OUT_HARD_USE_FRAMES", 9000);
-  const uint32_t seed = from_environment("H264OUT_HARD_USE_SEED", 1);
-  const std::string what = "H264OUT_HARD_USE_SEED=" + std::to_string(seed);
-  SCOPED_TRACE(what);
-  Watchdog watchdog(what);
+class HardUse : public testing::Test {
+ protected:
+  const int64_t frames_ = from_environment("H264OUT_HARD_USE_FRAMES", 9000);
+  const uint32_t seed_ = from_environment("H264OUT_HARD_USE_SEED", 1);
+  const std::string what_ = "H264OUT_HARD_USE_SEED=" + std::to_string(seed_);
+  const testing::ScopedTrace trace_{__FILE__, __LINE__, what_};
+  Watchdog watchdog_{what_};
+};
+
+TEST_F(HardUse, LosesNothingWithoutAWord) {
   std::vector<std::thread> threads;
   for (int i = 0; i < kHosts; ++i)
-    threads.emplace_back([&, i] { HardHost(i, seed * kHosts + i, watchdog).run(frames / kHosts); });
+    threads.emplace_back([this, i] { HardHost(i, seed_ * kHosts + i, watchdog_).run(frames_ / kHosts); });
   for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(HardUse, NeedsNoMoreMemoryWithTime) {
+  HardHost(0, seed_, watchdog_).run_evenly(frames_ / 3);
 }
 
 }  // namespace

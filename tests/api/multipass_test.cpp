@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <string>
 
 #include "runtime/memory.h"
@@ -13,12 +12,13 @@
 namespace h264out {
 namespace {
 
-// A host that keeps statistics.
+// The host that keeps statistics.
 struct StatisticsStream : ByteStream {
   StatisticsStream() : ByteStream{} {
-    auxinfo = [](ByteStream* stream, uint64_t, uint32_t id, void* data, uint32_t) {
+    auxinfo = [](ByteStream* stream, uint64_t, uint32_t id, void* data, uint32_t size) {
       auto& self = *static_cast<StatisticsStream*>(stream);
       self.commands.push_back(id);
+      if (id == H264OUT_STATISTICS_PICTURE) self.stored.append(static_cast<const char*>(data), size);
       if (id == H264OUT_STATISTICS_SIZE)
         *static_cast<uint32_t*>(data) = static_cast<uint32_t>(self.stored.size());
       if (id == H264OUT_STATISTICS_READ)
@@ -40,6 +40,15 @@ class MultipassTest : public testing::Test {
     reader.take(H264OUT_INIT_CHAPTERS, next_record_);
   }
 
+  void add_pictures(int count) {
+    for (int i = 0; i < count; ++i) {
+      RcStatsRecord record;
+      record.number = i;
+      record.duration = 2;
+      multipass_.statistics()->add(record);
+    }
+  }
+
   const HostCallbacks host_{nullptr, HostCallbacks::MissingPrinters::kAreSilent};
   HostMemory memory_;
   InternalSettings settings_;
@@ -49,13 +58,21 @@ class MultipassTest : public testing::Test {
   Multipass multipass_{&memory_};
 };
 
-TEST_F(MultipassTest, SecondPassReadsWhatTheHostHasStored) {
-  stream_.stored = "statistics";
+TEST_F(MultipassTest, SecondPassReadsWhatTheFirstHasStored) {
+  begin(H264OUT_INIT_FIRST_PASS);
+  EXPECT_EQ(settings_.Pass, 1);
+  add_pictures(3);
+  multipass_.end(host_, settings_);
+  EXPECT_EQ(stream_.commands,
+            (std::vector<uint32_t>{0x100007, 0x100001, 0x100004, 0x100004, 0x100004, 0x100003}));
+
+  stream_.commands.clear();
   begin(H264OUT_INIT_SECOND_PASS | H264OUT_INIT_CHAPTERS);
   EXPECT_EQ(settings_.Pass, 2);
-  EXPECT_EQ(std::string(multipass_.stored().begin(), multipass_.stored().end()), "statistics");
+  ASSERT_EQ(multipass_.statistics()->records().size(), 3u);
+  EXPECT_EQ(multipass_.statistics()->records()[2].number, 2);
   EXPECT_EQ(next_record_, &chapters_);
-  multipass_.end(settings_);
+  multipass_.end(host_, settings_);
   EXPECT_EQ(stream_.commands,
             (std::vector<uint32_t>{0x100002, 0x100009, 0x100005, 0x100003, 0x100007, 0x100001, 0x100003}));
 }
@@ -69,7 +86,7 @@ TEST_F(MultipassTest, SecondPassWithoutStatisticsBecomesTheFirst) {
 TEST_F(MultipassTest, ConstantQuantisersNeedNone) {
   settings_.RCMode = kConstantQp;
   begin(H264OUT_INIT_FIRST_PASS | H264OUT_INIT_CHAPTERS);
-  multipass_.end(settings_);
+  multipass_.end(host_, settings_);
   EXPECT_EQ(settings_.Pass, 0);
   EXPECT_TRUE(stream_.commands.empty());
   EXPECT_EQ(next_record_, &chapters_);
@@ -83,11 +100,12 @@ TEST_F(MultipassTest, TheFileTellsThePasses) {
 
   begin(H264OUT_INIT_PASS_BY_FILE);
   EXPECT_EQ(settings_.Pass, 1);
-  std::ofstream(settings_.StatFile.data()) << "statistics";
-  multipass_.end(settings_);
+  add_pictures(2);
+  multipass_.end(host_, settings_);
   begin(H264OUT_INIT_PASS_BY_FILE);
   EXPECT_EQ(settings_.Pass, 2);
-  multipass_.end(settings_);
+  EXPECT_EQ(multipass_.statistics()->records().size(), 2u);
+  multipass_.end(host_, settings_);
   EXPECT_FALSE(std::filesystem::exists("avcstat.log"));
 
   std::filesystem::current_path(home);

@@ -203,6 +203,10 @@ TEST(Composer, BufferingPeriodAndTiming) {
   EXPECT_EQ(vcl.u(10), 77u);
   EXPECT_EQ(vcl.u(5), 4u);
   EXPECT_EQ(vcl.u(4), 5u);
+
+  scene.params->seq.vui = {};
+  EXPECT_EQ(scene.summary(), "7 8") << "messages without content";
+  EXPECT_FALSE(scene.headers.has_timing);
 }
 
 // Whatever the host gives comes back, and composing twice gives the same bytes.
@@ -308,7 +312,8 @@ TEST(Composer, CameraTimeCode) {
   scene.params->settings.NumUnitsInTick = 1001;
   scene.params->settings.NonStandardRate = 1;
   scene.params->settings.FormatClassCode = 0x5A;
-  scene.picture.display_number = 2 * (17982 * 6 + 1800 + 7);  // an hour, a minute, nine labels
+  scene.picture.tick_position = 2 * (17982 * 6 + 1800 + 7);  // an hour, a minute, nine labels
+  scene.picture.display_number = -4;                         // numbers may start below 0, time codes don't
   const Message message = messages_of(scene.compose()[3]).at(0);
   ASSERT_EQ(message.payload.size(), 497u);
   const Bytes expected = {'U',  'M',  'I',  'D',  0x13, 0xFF, 0x49, 0x00, 0xFF, 0x01, 0x01, 0xFF, 0x14, 0xFF,

@@ -106,7 +106,7 @@ TEST(QualityMonitor, SeesEveryPictureAndStopsNone) {
   CVideoEncoderAVC engine(host, &memory);
   output.engine = &engine;
   ASSERT_TRUE(engine.SetSettings(quick_settings(), {64, 48, {}}));
-  ASSERT_TRUE(engine.Start(output));
+  ASSERT_TRUE(engine.Start(output, nullptr));
   for (uint32_t i = 0; i < 15; ++i)
     EXPECT_EQ(engine.PutFrame(TestPicture(64, 48, i).request), CVideoEncoderAVC::kAccepted);
   EXPECT_TRUE(engine.Flush());

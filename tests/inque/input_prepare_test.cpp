@@ -100,6 +100,30 @@ TEST_F(InputPreparationTest, TakesTheSamePictureInAnyLayout) {
   expect_converted(other.request, params(8, 8, 1));
 }
 
+// 4:2:2 frames with another colour in every second line.
+TEST(InputFields, KeepTheirColoursApart) {
+  for (const int interlace_mode : {0, 2}) {
+    InternalSettings settings = quick_settings();
+    settings.InterlaceMode = interlace_mode;
+    settings.Level = 40;
+    const auto params = coding_params(settings, 64, 64);
+    ASSERT_EQ(params->settings.InterlaceMode, interlace_mode);
+    std::vector<uint8_t> samples(64 * 64 * 2, 60);
+    for (int y = 1; y < 64; y += 2) std::fill_n(samples.data() + y * 128, 128, uint8_t{180});
+    TestPicture picture(64, 64);
+    picture.request.frame.fourcc = csc_fourcc("UYVY");
+    picture.request.frame.plane[0] = samples.data();
+
+    std::pmr::memory_resource* memory = std::pmr::get_default_resource();
+    SharedThreadPool pool(0, memory);
+    src_frame_c frame(*params, memory);
+    ASSERT_EQ(InputPreparation(*params, pool, memory).Prepare(picture.request, frame), CscResult::kOk);
+    const uint8_t* cb = frame.planes.plane<uint8_t>(1) + 8 * params->chroma.stride;
+    EXPECT_EQ(cb[0], interlace_mode == 0 ? 120 : 60);
+    EXPECT_EQ(cb[params->chroma.stride], interlace_mode == 0 ? 120 : 180);
+  }
+}
+
 TEST(InputRefusal, LeavesTheSlotToTheNextFrame) {
   QueueUnderTest test(coding_params(quick_settings()));
   TestPicture picture, unknown, odd, empty;

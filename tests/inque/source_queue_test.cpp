@@ -87,11 +87,11 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
     const int groups = 1 + pick(3), frames = pick(60);
     SCOPED_TRACE("run " + std::to_string(run));
 
-    QueueUnderTest test(coding_params(settings), in_flight);
+    QueueUnderTest test(coding_params(settings, 64, 96), in_flight, pick(3));
     src_queue_c& queue = *test.queue;
     std::thread host([&, seed = random()] {
       std::mt19937 wishes(seed);
-      TestPicture scenes[] = {TestPicture(64, 48, 1), TestPicture(64, 48, 2)};
+      TestPicture scenes[] = {TestPicture(64, 96, 1), TestPicture(64, 96, 2)};
       for (int group = 0; group < groups; ++group) {
         for (int i = 0; i < frames; ++i) {
           TestPicture& picture = scenes[wishes() % 8 == 0];

@@ -131,13 +131,6 @@ AssertionResult compare_pictures(const WorkFolder& folder) {
                             << " on";
 }
 
-// Lines of the tool around the decoder: elementary streams have no time stamps, and some sample aspect ratios
-// make a small picture less than a sample wide.
-bool blames_stream(const std::string& line) {
-  return !line.empty() && line.find("non monotonically increasing dts") == std::string::npos &&
-         line.find("ignoring invalid SAR") == std::string::npos;
-}
-
 AssertionResult decode(const WorkFolder& folder) {
   std::string messages, complaints;
   const bool good = folder.run(
@@ -146,7 +139,8 @@ AssertionResult decode(const WorkFolder& folder) {
       messages);
   std::istringstream lines(messages);
   for (std::string line; std::getline(lines, line);)
-    if (blames_stream(line)) complaints += line + "\n";
+    // The tool that writes the pictures misses time stamps, which an elementary stream has not.
+    if (line.find("non monotonically increasing dts") == std::string::npos) complaints += line + "\n";
   if (good && complaints.empty()) return AssertionSuccess();
   return AssertionFailure() << "the decoder complains:\n" << complaints.substr(0, 1000);
 }

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <random>
+#include <set>
 
 #include "stream/closed_loop.h"
 
@@ -74,34 +75,32 @@ int draw_value(Random& random) {
                          static_cast<int>(random())});
 }
 
+// The clip has its size and rate, and --type chooses the type. The decoder needs parameter sets, and begins
+// anew at every one of them that has a wild aspect ratio.
+const std::set<std::string> kFixedFields = {"width",      "height",     "frame_rate",  "num_units_in_tick",
+                                            "time_scale", "video_type", "stream_type", "sar_width",
+                                            "sar_height", "pic_ar_x",   "pic_ar_y"};
+
 void change_fields(Random& random, EncoderSettings& settings) {
   uint8_t* const record = reinterpret_cast<uint8_t*>(&settings);
-  const auto change = [&](auto value, size_t count, size_t offset) {
+  const int one_in = one_of(random, {4, 20, 100, 1000});
+  const auto change = [&](const std::string& name, auto value, size_t count, size_t offset) {
+    if (below(random, one_in) != 0 || kFixedFields.contains(name)) return;
     for (size_t i = 0; i < count; ++i) {
       value = static_cast<decltype(value)>(draw_value(random));
       std::memcpy(record + offset + i * sizeof value, &value, sizeof value);
     }
   };
-  const int one_in = one_of(random, {4, 20, 100, 1000});
-  const EncoderSettings before = settings;
-#define CHANGE_FIELD(name, type, count, offset) \
-  if (below(random, one_in) == 0) change(type{}, count, offset);
+#define CHANGE_FIELD(name, type, count, offset) change(#name, type{}, count, offset);
   H264OUT_ENCODER_SETTINGS_FIELDS(CHANGE_FIELD)
 #undef CHANGE_FIELD
-  // The clip has its size and rate, and the decoder needs parameter sets and equal depths.
-  settings.width = before.width;
-  settings.height = before.height;
-  std::memcpy(&settings.frame_rate, &before.frame_rate, sizeof settings.frame_rate);
-  settings.num_units_in_tick = before.num_units_in_tick;
-  settings.time_scale = before.time_scale;
-  settings.stream_type = before.stream_type;
-  settings.bit_depth_chroma = settings.bit_depth_luma;
+  settings.bit_depth_chroma = settings.bit_depth_luma;  // the decoder refuses unequal ones
 }
 
 // The fields that differ, as options of h264enc.
 std::string differences(const EncoderSettings& from, const EncoderSettings& to) {
-  const uint8_t *const a = reinterpret_cast<const uint8_t*>(&from), *const b =
-                                                                        reinterpret_cast<const uint8_t*>(&to);
+  const uint8_t* const a = reinterpret_cast<const uint8_t*>(&from);
+  const uint8_t* const b = reinterpret_cast<const uint8_t*>(&to);
   std::string options;
   const auto add = [&](const std::string& name, auto value, size_t count, size_t offset) {
     if (std::equal(a + offset, a + offset + count * sizeof value, b + offset)) return;

@@ -1,0 +1,118 @@
+#include "picture/rc_intra.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "settings/video_types.h"
+
+namespace h264out {
+namespace {
+
+constexpr int32_t kMaxQp = 51;
+
+// Typical bits for a unit of cost at a QP, and back.
+double bits_at_qp(int32_t qp) {
+  return std::exp2(qp >= 28 ? (42 - qp) / 20.0 : (32 - qp) / 6.0);
+}
+int32_t qp_for_bits(double bits) {
+  const double steps = std::log2(bits);
+  return static_cast<int32_t>(bits <= 1.6 ? 42 - 20 * steps : 32 - 6 * steps);
+}
+
+int32_t picture_bytes(const CodingParams& params) {
+  const InternalSettings& s = params.settings;
+  const int32_t bytes =
+      video_type_picture_bytes(s.VideoType, params.luma.height, s.TimeScale / s.NumUnitsInTick);
+  return bytes > 0 ? bytes : static_cast<int32_t>(int64_t{s.HssRate} / 8 * s.NumUnitsInTick / s.TimeScale);
+}
+
+}  // namespace
+
+Intra_RC::Intra_RC(std::shared_ptr<const CodingParams> params)
+    : CopyableRateControl(std::move(params)),
+      picture_bytes_(picture_bytes(*params_)),
+      last_qp_(settings().QuantI) {}
+
+bool Intra_RC::constant_size() const {
+  return video_type_has(settings().VideoType, kTypeConstantSize);
+}
+
+int32_t Intra_RC::DecideQp(const EncPicture& picture, bool) {
+  cost_ = picture.source->sums.best_cost + 1.0;
+  const double cheaper = (last_cost_ - cost_) / (cost_ + 1);
+  const int32_t least = std::max(last_qp_ - static_cast<int32_t>((unused_ + cheaper) / 0.1 + 0.5), 0);
+  const int32_t qp = std::abs(cheaper) < 0.065 ? SmallStep(cheaper, least) : LargeStep(cheaper, least);
+  const bool is_first = last_cost_ == 0;
+  return is_first ? std::max(qp, settings().QuantI) : qp;
+}
+
+int32_t Intra_RC::SmallStep(double cheaper, int32_t least) {
+  step_ = next_step_;
+  const bool full = unused_ + 1.5 * cheaper <= 0;
+  if (full || (cheaper < -0.005 && step_ < 0) || (cheaper < 0 && step_ < -1)) ++step_;
+  if (unused_ > 0.15 && cheaper > 0.005) step_ = static_cast<int32_t>(step_ - std::min(10 * unused_, 2.0));
+  return std::max(std::min(last_qp_ + step_, kMaxQp), least);
+}
+
+int32_t Intra_RC::LargeStep(double cheaper, int32_t least) {
+  step_ = 0;
+  int32_t qp = qp_for_bits(room() / (cost_ + 1) * cost_scale_);
+  if (std::abs(cheaper) < 0.4) {
+    if (cheaper < 0) qp = std::max(qp, last_qp_ + next_step_ + 1);
+    if (unused_ + 1.5 * cheaper > 0) {
+      if (-cheaper > unused_ && qp - last_qp_ < 2) step_ = 1;
+      qp = std::clamp(qp, least, last_qp_);
+    } else if (last_qp_ >= qp) {
+      step_ = 1;
+    }
+  }
+  return std::clamp(qp + step_, 0, kMaxQp);
+}
+
+void Intra_RC::ResetPictureStats(int32_t qp) {
+  RateControl::ResetPictureStats(qp);
+  qp_ = std::min(qp, kMaxQp);
+}
+
+int32_t Intra_RC::CheckPictureSize(const EncPicture& picture, const PictureSize& size) const {
+  constexpr int32_t kParameterSets = 512;
+  const bool constant = constant_size();
+  int64_t bytes = size.slice_bits / 8;
+  if (constant) bytes += params_->luma.height == 720 ? 5120 : 9216;  // for user data
+  if (picture.coding_number == 0 || (settings().WriteSPS == 1 && settings().WritePPS == 1))
+    bytes += constant ? kParameterSets : (size.total_bits - size.slice_bits) / 8;
+  return static_cast<int32_t>(std::max<int64_t>(8 * (bytes - picture_bytes_), 0));
+}
+
+int32_t Intra_RC::GetPaddingBytes(int64_t slice_bits) const {
+  return constant_size() ? std::max(picture_bytes_ - static_cast<int32_t>(slice_bits / 8), 0) : 0;
+}
+
+void Intra_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) {
+  RateControl::EndPicture(picture, size, committed);
+  last_qp_ = qp_;
+  last_cost_ = cost_;
+  const bool recoded = picture.recode_count > 0;
+  unused_ = !recoded ? std::max(1 - static_cast<double>(size.slice_bits) / room(), 0.0) : 0;
+  if (qp_ < 1) {
+    next_step_ = -1;
+    cost_scale_ = 1;
+    caution_ = 1.04;
+    return;
+  }
+  if (step_ < 0 && recoded)
+    caution_ += 0.02;
+  else if (step_ < 0 && unused_ > 0.1)
+    caution_ = std::max(caution_ - 0.01, 1.04);
+  const double bits = std::max(sums_.residual_bits + sums_.header_bits, 1u);
+  cost_scale_ = recoded ? 0.95 : std::clamp(bits_at_qp(qp_) * cost_ / bits, 0.9, 1.08);
+
+  // As many steps as the room that was left suggests. Masking spreads the QPs, which takes some of it.
+  const double masked = qp_ >= 18 ? settings().MaskingStrength[2] * 0.0005 : 0;
+  const double idle = 0.1 - masked;
+  int32_t finer = unused_ > idle ? static_cast<int32_t>(unused_ / (1.5 * idle) + 0.5) : 0;
+  if (finer > 0 && room() < std::exp2(finer / 6.0) * bits * caution_ / std::min(cost_scale_, 1.01)) --finer;
+  next_step_ = -finer;
+}
+
+}  // namespace h264out

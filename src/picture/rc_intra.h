@@ -1,0 +1,37 @@
+#pragma once
+
+#include "picture/rate_control.h"
+
+namespace h264out {
+
+// The intra-only camera formats: every picture has the same room. The QP aims at filling it with little
+// padding; a picture that does not fit is coded again.
+class Intra_RC final : public CopyableRateControl<Intra_RC> {
+ public:
+  explicit Intra_RC(std::shared_ptr<const CodingParams> params);
+
+  void ResetPictureStats(int32_t qp) override;
+  int32_t CheckPictureSize(const EncPicture& picture, const PictureSize& size) const override;
+  void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) override;
+  int32_t GetPaddingBytes(int64_t slice_bits) const override;
+
+ private:
+  int32_t DecideQp(const EncPicture& picture, bool replay) override;
+  int32_t SmallStep(double cheaper, int32_t least_qp);
+  int32_t LargeStep(double cheaper, int32_t least_qp);
+
+  bool constant_size() const;
+  double room() const { return 8.0 * picture_bytes_; }
+
+  int32_t picture_bytes_;
+  double cost_ = 0, last_cost_ = 0;  // of the current picture and the last coded one
+  int32_t qp_ = 0;                   // of the current pass
+  int32_t last_qp_;                  // of the last coded picture
+  int32_t next_step_ = 0;            // of the QP, that the last picture suggests
+  int32_t step_ = 0;                 // that the current picture's decision took
+  double unused_ = 0;                // share of the last picture's room
+  double cost_scale_ = 1;            // corrects what a cost takes
+  double caution_ = 1.04;
+};
+
+}  // namespace h264out

@@ -1,0 +1,73 @@
+#include "picture/rc_ratio.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace h264out {
+namespace {
+
+// How many times a scale grows between two QPs.
+double growth(int32_t from_qp, int32_t to_qp) {
+  return std::clamp(std::exp2((to_qp - from_qp) / 6.0), 0.5, 5.0);
+}
+
+double intra_divisor(const InternalSettings& settings) {
+  return settings.MaxIntraPeriod > 0 ? std::clamp(0.15 * settings.MaxIntraPeriod, 1.0, 1.4) : 1.4;
+}
+
+}  // namespace
+
+void TQM_RC::Observe(const EncPicture& picture) {
+  cost_ = picture.source->sums.best_cost;
+  costs_.add(cost_, 0.5);
+}
+
+int32_t TQM_RC::DecideQp(const EncPicture& picture, bool) {
+  const PictureType type = picture.type;
+  double qscale = type == kPictureI   ? IntraQscale()
+                  : type == kPictureP ? InterQscale()
+                                      : BipredictiveQscale(type);
+  if (type <= kPictureP) {
+    const double bits = cost_ * bits_per_cost_[type].value / std::max(qscale, 0.01);
+    qscale = hrd_.AdjustQscale(qscale, bits, type, false);
+  }
+  qscale = clamp_qscale(type, qscale, settings());
+  if (type == kPictureP) last_p_decided_ = qscale;
+  return qp_from_qscale(qscale, settings());
+}
+
+double TQM_RC::IntraQscale() const {
+  const double divisor = intra_divisor(settings());
+  if (qps_.weight == 0) return qscale_from_qp(kPictureB, settings().QuantP / divisor);
+  return qscale_from_qp(kPictureP, qps_.value()) / divisor;
+}
+
+// Costs weigh little, and the QP changes by four at most.
+double TQM_RC::InterQscale() const {
+  constexpr double kMostGrowth = 1.5874010519681994;
+  const double usual = qscale_from_qp(kPictureP, settings().QuantP);
+  const double usual_cost = (settings().BFramesCount != 0 ? 160.0 : 120.0) * params_->mb_map.area;
+  const double qscale = usual * std::pow(std::max(costs_.value(), 10.0), 0.385) / std::pow(usual_cost, 0.4);
+  const double last = last_p_decided_ > 0 ? last_p_decided_ : usual;
+  return std::clamp(qscale, last / kMostGrowth, last * kMostGrowth);
+}
+
+double TQM_RC::BipredictiveQscale(PictureType type) const {
+  const double ratio = scale_ratio(type);
+  return last_p_ * std::clamp(cost_ / std::max(costs_.sum, 1.0), ratio, 1.5 * ratio) /
+         growth(settings().QuantP, settings().QuantB);
+}
+
+void TQM_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) {
+  RateControl::EndPicture(picture, size, committed);
+  const PictureType type = picture.type;
+  const int32_t qp = average_qp(picture);
+  const double qscale = qscale_from_qp(type, qp);
+  if (type == kPictureP) last_p_ = qscale;
+  const double finer = 6 * std::log2(growth(settings().QuantI, settings().QuantP)) - 1;
+  qps_.add(type == kPictureI ? qp + std::max(finer, 0.0) : qp, 0.95);
+  if (type <= kPictureP)
+    bits_per_cost_[type].add(static_cast<double>(size.total_bits) * qscale / (cost_ + 1.0), 2);
+}
+
+}  // namespace h264out

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "picture/qscale.h"
+#include "picture/rate_control.h"
+
+namespace h264out {
+
+// Quantisers that follow the content around QuantP, with the ratios of QuantI, QuantP and QuantB between the
+// types of pictures. The bit rate only matters to the buffer.
+class TQM_RC final : public CopyableRateControl<TQM_RC> {
+ public:
+  using CopyableRateControl::CopyableRateControl;
+
+  void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) override;
+
+ private:
+  // A sum in which earlier values fade.
+  struct FadingAverage {
+    double sum = 0, weight = 0;
+    void add(double value, double fading) {
+      sum = sum * fading + value;
+      weight = weight * fading + 1;
+    }
+    double value() const { return sum / weight; }
+  };
+
+  void Observe(const EncPicture& picture) override;
+  int32_t DecideQp(const EncPicture& picture, bool replay) override;
+
+  double IntraQscale() const;
+  double InterQscale() const;
+  double BipredictiveQscale(PictureType type) const;
+
+  int32_t cost_ = 0;  // of the current frame
+  FadingAverage costs_;
+  FadingAverage qps_;                       // as of P pictures
+  double last_p_decided_ = 0, last_p_ = 0;  // scales of the last P picture: as chosen, and as coded
+  RunningAverage bits_per_cost_[2];         // at scale 1; of I and P pictures
+};
+
+}  // namespace h264out

@@ -1,0 +1,139 @@
+#include "stream/picture_buffer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <sstream>
+
+namespace {
+
+constexpr double kDelayClock = 90000;
+
+// Seconds since the first bit arrived.
+struct Schedule {
+  double begin = 0, end = 0;  // of the arrival
+  double removal = 0;
+};
+
+// C.1.1 and C.1.2
+std::vector<Schedule> schedule(const std::vector<AccessUnit>& units) {
+  std::vector<Schedule> times;
+  double period = 0, delay = 0, offset = 0;  // of the current buffering period
+  for (const AccessUnit& unit : units) {
+    Schedule time;
+    time.removal = times.empty() ? static_cast<double>(unit.initial_delay) / kDelayClock
+                                 : period + static_cast<double>(unit.removal_delay) * unit.clock_tick;
+    if (unit.begins_period) {
+      period = time.removal;
+      delay = static_cast<double>(unit.initial_delay) / kDelayClock;
+      offset = static_cast<double>(unit.offset) / kDelayClock;
+    }
+    const double earliest = time.removal - delay - (unit.begins_period ? 0 : offset);
+    const double free = times.empty() ? 0 : times.back().end;
+    time.begin = unit.constant_rate ? free : std::max(free, earliest);
+    time.end = time.begin + static_cast<double>(unit.bits) / static_cast<double>(unit.bit_rate);
+    times.push_back(time);
+  }
+  return times;
+}
+
+// The bits that are in the buffer when each access unit leaves it.
+std::vector<double> fullness_at_removals(const std::vector<AccessUnit>& units,
+                                         const std::vector<Schedule>& times) {
+  std::vector<double> all;
+  double in_buffer = 0;  // of access units that have arrived whole
+  size_t arriving = 0;
+  for (size_t i = 0; i < units.size(); ++i) {
+    const double now = times[i].removal;
+    for (; arriving < units.size() && times[arriving].end <= now; ++arriving)
+      in_buffer += static_cast<double>(units[arriving].bits);
+    double part = 0;
+    if (arriving < units.size())
+      part = std::max(0.0, now - times[arriving].begin) * static_cast<double>(units[arriving].bit_rate);
+    all.push_back(in_buffer + part);
+    in_buffer -= static_cast<double>(units[i].bits);
+  }
+  return all;
+}
+
+// A decoder that starts at a buffering period has to find the buffer as those that came by (C.3).
+bool delay_fits(const AccessUnit& unit, double waited) {
+  const double ticks = waited * kDelayClock, delay = static_cast<double>(unit.initial_delay);
+  constexpr double kRounding = 1e-3;
+  return delay <= std::ceil(ticks + kRounding) &&
+         (!unit.constant_rate || delay >= std::floor(ticks - kRounding));
+}
+
+}  // namespace
+
+BufferRun run_buffer(const std::vector<AccessUnit>& units) {
+  BufferRun run;
+  const std::vector<Schedule> times = schedule(units);
+  run.fullness = fullness_at_removals(units, times);
+  double bits_left = 0;
+  for (size_t i = 0; i < units.size(); ++i) {
+    const AccessUnit& unit = units[i];
+    const auto fault = [&](const std::string& what, double amount) {
+      std::ostringstream text;
+      text << "access unit " << i << " of " << unit.bits << " bits: " << what << " " << amount;
+      run.faults.push_back(text.str());
+    };
+    const double late = times[i].end - times[i].removal;
+    const double surplus = run.fullness[i] - static_cast<double>(unit.buffer_size);
+    constexpr double kRounding = 1e-9;  // seconds
+    if (late > kRounding) fault("underflow, bits missing:", late * static_cast<double>(unit.bit_rate));
+    if (surplus > kRounding * static_cast<double>(unit.bit_rate)) fault("overflow, bits too many:", surplus);
+    if (i == 0) continue;
+    bits_left += static_cast<double>(units[i - 1].bits);
+    const double waited = times[i].removal - times[i - 1].end;
+    if (times[i].removal <= times[i - 1].removal)
+      fault("leaves no later than the one before, at", times[i].removal);
+    if (unit.begins_period && !delay_fits(unit, waited))
+      fault("its initial delay is " + std::to_string(unit.initial_delay) + " and should be",
+            waited * kDelayClock);
+  }
+  if (units.size() > 1) run.average_rate = bits_left / (times.back().removal - times.front().removal);
+  return run;
+}
+
+// Lines are "[trace_headers @ 0x5562] Packet: 6866 bytes, ..." and "[...] 121  num_units_in_tick  0001 = 1".
+void HeaderTrace::add_line(const std::string& line) {
+  std::istringstream words(line.substr(std::min(line.find("] ") + 1, line.size())));
+  std::string position, name;
+  words >> position >> name;
+  const size_t equals = line.rfind("= ");
+  if (position == "Packet:") {
+    end_access_unit();
+    current_.bits = 8 * std::stoll(name);
+  } else if (equals != std::string::npos) {
+    // Where there are parameters for both kinds of conformance, those for all NAL units come first.
+    elements_.try_emplace(name, std::atoll(line.c_str() + equals + 2));
+  }
+}
+
+std::vector<AccessUnit> HeaderTrace::access_units() {
+  end_access_unit();
+  return units_;
+}
+
+int64_t HeaderTrace::element(const std::string& name) const {
+  const auto found = elements_.find(name);
+  return found == elements_.end() ? 0 : found->second;
+}
+
+void HeaderTrace::end_access_unit() {
+  if (element("nal_hrd_parameters_present_flag") != 0) {
+    current_.bit_rate = (element("bit_rate_value_minus1[0]") + 1) << (6 + element("bit_rate_scale"));
+    current_.buffer_size = (element("cpb_size_value_minus1[0]") + 1) << (4 + element("cpb_size_scale"));
+    current_.constant_rate = element("cbr_flag[0]") != 0;
+    current_.clock_tick =
+        static_cast<double>(element("num_units_in_tick")) / static_cast<double>(element("time_scale"));
+  }
+  current_.begins_period = elements_.contains("initial_cpb_removal_delay[0]");
+  current_.initial_delay = element("initial_cpb_removal_delay[0]");
+  current_.offset = element("initial_cpb_removal_delay_offset[0]");
+  current_.removal_delay = element("cpb_removal_delay");
+  if (current_.bits > 0) units_.push_back(current_);
+  current_.bits = 0;
+  elements_.clear();
+}

@@ -1,0 +1,44 @@
+// The coded picture buffer of a decoder, as Annex C of H.264 fills and empties it. It knows only what a
+// stream says of itself.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+// An access unit with the buffer that was announced for it. Delays are those of the SEI messages.
+struct AccessUnit {
+  int64_t bits = 0;
+  bool begins_period = false;             // a buffering period
+  int64_t initial_delay = 0, offset = 0;  // of the buffering period, in ticks of 90 kHz
+  int64_t removal_delay = 0;              // in clock ticks
+
+  int64_t bit_rate = 0, buffer_size = 0;
+  bool constant_rate = false;
+  double clock_tick = 0;  // seconds
+};
+
+// Reads the lines that ffmpeg's trace_headers filter prints for a stream.
+class HeaderTrace {
+ public:
+  void add_line(const std::string& line);
+  // All of them, after the last line. Without buffer parameters in the stream their bit rate is 0.
+  std::vector<AccessUnit> access_units();
+
+ private:
+  int64_t element(const std::string& name) const;
+  void end_access_unit();
+
+  std::map<std::string, int64_t> elements_;  // of the current access unit
+  AccessUnit current_;                       // with the buffer of the last sequence parameter set
+  std::vector<AccessUnit> units_;
+};
+
+struct BufferRun {
+  std::vector<std::string> faults;
+  std::vector<double> fullness;  // before each removal, in bits
+  double average_rate = 0;       // bits per second that leave the buffer
+};
+
+BufferRun run_buffer(const std::vector<AccessUnit>& units);
