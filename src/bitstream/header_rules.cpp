@@ -25,7 +25,7 @@ enum Repetition { kWithFirst, kWithIdr, kWithIntra, kWithAll };
 bool is_due(int repetition, const EncPicture& picture) {
   switch (repetition) {
     case kWithFirst:
-      return picture.coding_number == 0;
+      return picture.is(kPicNewParameterSets);
     case kWithIdr:
       return picture.is(kPicIdr);
     case kWithIntra:

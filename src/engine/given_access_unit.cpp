@@ -107,7 +107,7 @@ void set_time_code(std::span<uint8_t> message, const EncPicture& picture) {
 // Pictures that carry parameter sets.
 bool needs_parameter_sets(const EncPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
-  return picture.coding_number == 0 || video_type_has(settings.VideoType, kTypeXavcIntraCbg) ||
+  return picture.is(kPicNewParameterSets) || video_type_has(settings.VideoType, kTypeXavcIntraCbg) ||
          video_type_has(settings.VideoType, kTypeXavcIntraVbr) ||
          (video_type_has(settings.VideoType, kTypeRp2027Intra) && settings.WriteSPS != 0 &&
           settings.WritePPS != 0);

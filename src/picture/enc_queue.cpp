@@ -1,5 +1,7 @@
 #include "picture/enc_queue.h"
 
+#include <utility>
+
 #include "bitstream/composer.h"
 #include "settings/video_types.h"
 
@@ -14,6 +16,11 @@ CEncQueue::CEncQueue(std::shared_ptr<const CodingParams> params, src_queue_c& so
       idr_pic_id_(video_type_has(params_->settings.VideoType, kTypeCyclicIdrPicId) ? 2 : -1),
       last_bp_time_(-params_->settings.CpbRemovalDelay) {
   for (EncPicture& picture : pictures_) free_.push_back(&picture);
+}
+
+void CEncQueue::set_params(std::shared_ptr<const CodingParams> params) {
+  new_parameter_sets_ |= params->seq != params_->seq || params->pic_params != params_->pic_params;
+  params_ = std::move(params);
 }
 
 const SourceFrame* CEncQueue::Peek() {
@@ -59,6 +66,7 @@ void CEncQueue::SetupPicture(EncPicture& picture, SourceFrame& frame, bool secon
     if (second_field && frame.type == kPictureI && settings.MaxIntraPeriod != 1) picture.type = kPictureP;
   }
   if (frame.idr && !second_field) picture.flags |= kPicIdr;
+  if (std::exchange(new_parameter_sets_, false)) picture.flags |= kPicNewParameterSets;
 
   // Four sets, where the format has them, are for I, referenced B, B and P pictures.
   static constexpr uint8_t kSetOfType[4] = {0, 3, 2, 1};

@@ -29,7 +29,7 @@ class CEncQueue {
   void ReleasePicture(EncPicture* picture);
 
   // Settings of the pictures taken from now on.
-  void set_params(std::shared_ptr<const CodingParams> params) { params_ = std::move(params); }
+  void set_params(std::shared_ptr<const CodingParams> params);
 
  private:
   void SetupPicture(EncPicture& picture, SourceFrame& frame, bool second_field);
@@ -42,6 +42,7 @@ class CEncQueue {
   std::pmr::deque<EncPicture*> free_;
   SourceFrame* frame_ = nullptr;  // taken from the input queue, with a picture left to make
   bool second_field_next_ = false;
+  bool new_parameter_sets_ = true;  // from the next picture on
 
   uint32_t frames_taken_ = 0;
   uint32_t frame_num_ = 0;

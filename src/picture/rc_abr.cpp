@@ -121,10 +121,8 @@ double ABR_RC::PlannedQscale(const EncPicture& picture) const {
   if (type == kPictureI && too_much > 0) gain /= plan_->pictures_to_next_intra(coded_) / 25.0 + 1;
   const double least = fullness < 0.1 ? 1 : fullness < 0.3 ? 1 - fullness : 0.3;
   double qscale = planned.qscale * std::clamp(1 + gain * too_much / reserve, least, 3 - fullness);
-  if (type > kPictureP)
-    qscale = std::max(qscale, last_qscale_[kPictureP] * scale_ratio(type));
-  else
-    qscale *= plan_->for_buffer(coded_, hrd_);
+  qscale *= plan_->for_buffer(coded_, hrd_);
+  if (type > kPictureP) qscale = std::max(qscale, last_qscale_[kPictureP] * scale_ratio(type));
   return hrd_.AdjustQscale(qscale, TwoPassPlan::predict_bits(planned, qscale), type, true,
                            picture.display_number / 2 - last_intra_number_);
 }

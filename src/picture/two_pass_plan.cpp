@@ -11,7 +11,7 @@ constexpr int32_t kAverageWindow = 4;
 
 int32_t horizon(const HRD_State& buffer) {
   const double ticks = buffer.IsEnabled() ? 3 * buffer.GetFullTime() * buffer.GetTickRate() : 0;
-  return static_cast<int32_t>(std::min(ticks / 2, 10'000.0));
+  return static_cast<int32_t>(std::min(ticks / 2, 150.0));
 }
 
 // What viewers notice hardly grows with the complexity.
@@ -103,22 +103,22 @@ double TwoPassPlan::blended_complexity(int32_t i, std::span<const double> bits_a
 void TwoPassPlan::search(double wanted_bits) {
   constexpr int kTrials = 60;
   double fineness = 1, low = 0, high = 0;  // finenesses that take too few and too many bits
+  double last_share = 0;  // with the buffer
   bool with_buffer = false;
   for (int trial = 0; trial < kTrials; ++trial) {
     const double share = total_bits(fineness, with_buffer) / wanted_bits;
-    if (std::abs(share - 1) < (with_buffer ? 0.003 : 0.05)) {
-      if (with_buffer) return;
+    if (with_buffer && (std::abs(share - 1) < 0.003 || std::abs(share - last_share) < 0.001)) return;
+    if (!with_buffer && std::abs(share - 1) < 0.05) {
       with_buffer = true;
       low = high = 0;
       continue;
     }
+    if (with_buffer) last_share = share;
     (share > 1 ? high : low) = fineness;
-    if (low == 0 || high == 0)
-      fineness /= std::clamp(share, 0.5, 2.0);
-    else if (high / low > 1.0001)
-      fineness = std::sqrt(low * high);
-    else
-      break;
+    const bool enclosed = low > 0 && high > 0;
+    if (enclosed && high / low < 1.0001) break;
+    fineness /= std::clamp(share, 0.5, 2.0);
+    if (enclosed && (fineness <= low || fineness >= high)) fineness = std::sqrt(low * high);
   }
   if (!with_buffer) total_bits(fineness, true);
 }
@@ -225,17 +225,15 @@ void TwoPassPlan::cap_first_intra() {
 
 double TwoPassPlan::run_through_buffer() {
   HRD_State buffer = buffer_;
-  double sum = 0, p_scale = 0;
+  double sum = 0, p_scale = 0, correction = 1;
   int32_t last_intra = 0;
   for (int32_t i = 0; i < size(); ++i) {
     Picture& picture = pictures_[i];
     const PictureType type = picture.type();
     if (type == kPictureI) last_intra = i;
-    double scale = picture.qscale;
-    if (type > kPictureP)
-      scale = std::max(scale, p_scale * scale_ratio(type));
-    else
-      scale *= for_buffer(i, buffer);
+    if (type <= kPictureP) correction = for_buffer(i, buffer);  // for the B pictures behind it, too
+    double scale = picture.qscale * correction;
+    if (type > kPictureP) scale = std::max(scale, p_scale * scale_ratio(type));
     scale = buffer.AdjustQscale(scale, predict_bits(picture, scale), type, true, i - last_intra);
     picture.qscale = clamped(picture, scale);
     if (type == kPictureP) p_scale = picture.qscale;
@@ -251,24 +249,23 @@ double TwoPassPlan::for_buffer(int32_t i, const HRD_State& buffer) const {
   if (!buffer.IsEnabled()) return 1;
   const auto full = static_cast<double>(buffer.GetCpbSize());
   HRD_State ahead = buffer;
-  double bits = 0, correction = 1;
-  bool was_low = false;
+  double bits = 0, filler = 0, correction = 1;
   for (int32_t j = i; j < std::min(size(), i + horizon_); ++j) {
     const double next = predict_bits(pictures_[j], pictures_[j].qscale);
     bits += next;
     ahead.UpdatePicture(pictures_[j].removal(), std::llround(next), 0);
+    filler += static_cast<double>(ahead.GetFillerBits());
     const auto deficit = static_cast<double>(ahead.GetDeficitBits());
     const double fullness = ahead.GetFullnessBits();
-    if (deficit > 0)
+    if (filler > 0) {
+      if (fullness < 0.5 * full) break;
+    } else if (deficit > 0) {
       correction = std::max(correction, 1 + 1.1 * deficit / bits);
-    else if (correction > 1)
-      break;
-    // What is saved now is of no use behind a full buffer, and what is spent now is missing in a low one.
-    if (fullness > 0.95 * full)
-      return buffer.GetCbrFlag() && !was_low ? 1 - std::min(3 * (fullness - 0.95 * full) / bits, 0.3) : 1;
-    was_low |= fullness < 0.1 * full;
+    } else if (correction > 1 || (fullness > 0.95 * full && !buffer.GetCbrFlag())) {
+      break;  // behind a full buffer nothing is left of what is saved now
+    }
   }
-  return correction;
+  return filler > 0 ? std::max(bits / (bits + filler), 0.3) : correction;
 }
 
 double TwoPassPlan::clamped(const Picture& picture, double qscale) const {

@@ -21,6 +21,7 @@ enum PictureFlag : uint32_t {
   kPicFirstField = 0x20,  // first field of a pair
   kPicAuxiliary = 0x100,  // alpha plane of the primary picture
   kPicBufferingPeriod = 0x200,
+  kPicNewParameterSets = 0x400,  // the first picture with its parameter sets
 };
 
 inline constexpr int kMaxRefs = 32;

@@ -25,6 +25,8 @@ struct ScalingMatrix {
   bool use_default[8] = {};   // sent as "use the default list"
   ScalingLists4x4 list4x4;
   ScalingLists8x8 list8x8;
+
+  friend bool operator==(const ScalingMatrix&, const ScalingMatrix&) = default;
 };
 
 // hrd_parameters() with one schedule.
@@ -41,6 +43,8 @@ struct HrdParams {
 
   int64_t bit_rate() const { return int64_t{bit_rate_value} << (6 + bit_rate_scale); }  // BitRate[0]
   int64_t cpb_size() const { return int64_t{cpb_size_value} << (4 + cpb_size_scale); }  // CpbSize[0]
+
+  friend bool operator==(const HrdParams&, const HrdParams&) = default;
 };
 
 struct VuiParams {
@@ -79,6 +83,8 @@ struct VuiParams {
   int32_t max_dec_frame_buffering = 0;
 
   bool has_hrd() const { return nal_hrd_parameters_present_flag || vcl_hrd_parameters_present_flag; }
+
+  friend bool operator==(const VuiParams&, const VuiParams&) = default;
 };
 
 // Sequence parameter set.
@@ -114,6 +120,8 @@ struct SeqParams {
   int32_t frame_crop_bottom_offset = 0;
   bool vui_parameters_present_flag = false;
   VuiParams vui;
+
+  friend bool operator==(const SeqParams&, const SeqParams&) = default;
 };
 
 // Sequence parameter set extension; sent when aux_format_idc is above 0.
@@ -146,6 +154,8 @@ struct PicParams {
   bool redundant_pic_cnt_present_flag = false;
   bool transform_8x8_mode_flag = false;
   ScalingMatrix scaling;  // what pictures with this set are quantised with, whichever set sends it
+
+  friend bool operator==(const PicParams&, const PicParams&) = default;
 };
 
 // What pictures are coded with. Immutable: a change of settings makes a new record, and every picture keeps

@@ -198,6 +198,7 @@ bool choose_partitions(SliceMbContext<Pel>& mb) {
 
 template <class Pel>
 bool try_derived(SliceMbContext<Pel>& mb) {
+  choose_starts_16x16(mb);
   predict_vectors(mb, 0, 0, 2, 2);
   const uint32_t cost = derived_cost(mb);
   if (cost >= kNoCost) return false;
@@ -211,7 +212,6 @@ bool try_derived(SliceMbContext<Pel>& mb) {
 
 template <class Pel>
 bool search_whole(SliceMbContext<Pel>& mb, WholeSearch& search) {
-  choose_starts_16x16(mb);
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost) return false;
   search_partition(mb, 0, 0, 2, 2, search.match);
   return true;

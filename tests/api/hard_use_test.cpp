@@ -125,6 +125,22 @@ struct Bookkeeper : ByteStream {
   std::map<int64_t, int> fields_out;  // by frame
 };
 
+// Keeps the statistics of two-pass coding, and not always well.
+struct StatisticsKeeper : ByteStream {
+  StatisticsKeeper() : ByteStream{} {
+    auxinfo = [](ByteStream* s, uint64_t, uint32_t id, void* data, uint32_t size) {
+      std::vector<uint8_t>& stored = static_cast<StatisticsKeeper*>(s)->stored;
+      const auto* const bytes = static_cast<const uint8_t*>(data);
+      if (id == H264OUT_STATISTICS_START) stored.clear();
+      if (id == H264OUT_STATISTICS_PICTURE) stored.insert(stored.end(), bytes, bytes + size);
+      if (id == H264OUT_STATISTICS_READ) std::copy_n(stored.begin(), size, static_cast<uint8_t*>(data));
+      if (id == H264OUT_STATISTICS_SIZE) *static_cast<uint32_t*>(data) = static_cast<uint32_t>(stored.size());
+      return 0;
+    };
+  }
+  std::vector<uint8_t> stored;
+};
+
 class HardHost {
  public:
   HardHost(int number, uint32_t seed, Watchdog& watchdog)
@@ -161,7 +177,7 @@ class HardHost {
       own_.refuse_every = one_in(4) ? 100 + pick(20'000) : 0;
       own_.errors = 0;
       {
-        const EncoderSettings settings = random_settings();
+        const EncoderSettings settings = hostile_settings();
         const Encoder encoder(h264OutVideoNew(get_rc_, &settings), h264OutVideoFree);
         for (int sessions = 1 + pick(3); encoder && sessions > 0; --sessions)
           if (!play_session(encoder.get())) break;
@@ -177,6 +193,7 @@ class HardHost {
     Bookkeeper books;
     std::vector<int64_t> accepted;
     std::deque<PreviewFrame> previews;
+    std::vector<ChapterPoint> chapters;
   };
 
   uint32_t any() { return static_cast<uint32_t>(random_()); }
@@ -212,19 +229,22 @@ class HardHost {
     s.video_pulldown_flag = one_in(3) ? pick(9) : 0;
     s.write_seq_end_code = pick(2);
     if (one_in(5)) s.max_frame_size[pick(4)] = 500 + pick(4000);
-    if (one_in(10)) scribble(s);
     h264OutVideoChkSettings(get_rc_, &s, H264OUT_CHECK_ADJUST, nullptr);
     return s;
   }
 
-  // Any field may hold anything.
-  void scribble(EncoderSettings& settings) {
-    const EncoderSettings before = settings;
+  // Sometimes any field holds anything.
+  EncoderSettings hostile_settings() {
+    const EncoderSettings sound = random_settings();
+    if (!one_in(8)) return sound;
+    EncoderSettings settings = sound;
     for (int i = 0; i < 5; ++i)
       reinterpret_cast<uint8_t*>(&settings)[pick(sizeof settings)] = static_cast<uint8_t>(any());
-    settings.width = before.width;  // a picture for this test to code in time
-    settings.height = before.height;
-    settings.video_type = before.video_type;
+    settings.width = sound.width;  // a picture for this test to code in time
+    settings.height = sound.height;
+    settings.video_type = sound.video_type;
+    if (one_in(2)) h264OutVideoChkSettings(get_rc_, &settings, H264OUT_CHECK_ADJUST, nullptr);
+    return settings;
   }
 
   // False: the session is left running.
@@ -235,7 +255,7 @@ class HardHost {
     if (one_in(8)) session.books.requests_left = pick(200);
     if (one_in(8)) session.books.call_back = [encoder, &session] { expect_refusal(encoder, session.books); };
 
-    const bool running = h264OutVideoInit(encoder, &session.books, 0, nullptr) == H264OUT_OK;
+    const bool running = init(encoder, session) == H264OUT_OK;
     bool whole = running;  // nothing was lost yet
     for (int i = pick(120); i > 0; --i) {
       watchdog_.moved();
@@ -255,7 +275,7 @@ class HardHost {
       } else if (action < 383) {
         own_.refuse_every = one_in(2) ? 0 : 1 + pick(500);  // memory runs out while pictures are coded
       } else if (action < 395) {
-        EncoderSettings settings = random_settings();
+        const EncoderSettings settings = hostile_settings();
         h264OutVideoUpdateSettings(encoder, &settings);
       } else {
         EXPECT_EQ(h264OutVideoInit(encoder, running ? &session.books : nullptr, 0, nullptr), H264OUT_ERROR);
@@ -269,6 +289,24 @@ class HardHost {
     if (whole && ended_well && !abort) expect_everything(session);
     expect_nothing_else(session);
     return true;
+  }
+
+  int32_t init(EncoderInstance* encoder, Session& session) {
+    uint32_t options = 0;
+    std::vector<void*> records;
+    if (one_in(2)) {
+      if (one_in(4) && !statistics_.stored.empty())
+        statistics_.stored[static_cast<size_t>(any()) % statistics_.stored.size()] =
+            static_cast<uint8_t>(any());
+      options = one_in(3) ? H264OUT_INIT_FIRST_PASS : H264OUT_INIT_SECOND_PASS;
+      records.push_back(&statistics_);
+    }
+    if (one_in(4)) {
+      session.chapters = {{any() % 50, any()}, {any(), any()}, {H264OUT_CHAPTERS_END, 0}};
+      options |= H264OUT_INIT_CHAPTERS;
+      records.push_back(session.chapters.data());
+    }
+    return h264OutVideoInit(encoder, &session.books, options, records.data());
   }
 
   static void expect_refusal(EncoderInstance* encoder, Bookkeeper& books) {
@@ -392,6 +430,7 @@ class HardHost {
   std::vector<uint8_t> samples_ = std::vector<uint8_t>(1 << 20);
   std::vector<uint8_t> preview_samples_ = std::vector<uint8_t>(1 << 20);
   FrameTimeStamp time_stamp_;
+  StatisticsKeeper statistics_;
   std::deque<Session> sessions_;  // of the encoder in use
   Session* session_ = nullptr;
   int64_t next_frame_ = 0;

@@ -66,6 +66,26 @@ TEST(RunTimeChanges, ToolsHoldFromTheNextPictureOn) {
   EXPECT_FALSE(std::equal(changed.begin() + 41, changed.end(), constant.begin() + 41));
 }
 
+// The camera formats send them once, and a decoder must not go on with the old ones.
+TEST(RunTimeChanges, NewParameterSetsAreSent) {
+  EncoderSettings settings;
+  ASSERT_EQ(h264OutVideoDefaultSettings(H264OUT_TYPE_P2_INTRA_50, 0, 0, 25, H264OUT_PROGRESSIVE, silent_host,
+                                        &settings, nullptr),
+            H264OUT_OK);
+  EncoderSettings other_chroma = settings;
+  other_chroma.cb_offset = 0;
+  RecordingStream stream;
+  const Encoder encoder = make_encoder(settings);
+  ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream, 0, nullptr), H264OUT_OK);
+  for (const EncoderSettings* update : {&settings, &settings, &other_chroma, &other_chroma}) {
+    EXPECT_EQ(h264OutVideoUpdateSettings(encoder.get(), update), H264OUT_OK);
+    EXPECT_EQ(SmallPicture(0, 0).put(encoder.get()), H264OUT_OK);
+  }
+  EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
+  EXPECT_EQ(
+      std::ranges::count(stream.messages, H264OUT_MESSAGE_PARAMETER_SETS, &RecordingStream::Message::id), 2);
+}
+
 TEST(RunTimeChanges, ParameterSetsAreKnownBeforeTheRun) {
   struct Case {
     int32_t type, structure;

@@ -60,7 +60,7 @@ struct Scene {
     picture.params = params;
     picture.pps = params->pic_params.data();
     picture.source = &source;
-    become(kPictureI, kPicFrame | kPicReference | kPicIdr, 0);
+    become(kPictureI, kPicFrame | kPicReference | kPicIdr | kPicNewParameterSets, 0);
   }
 
   void become(PictureType type, uint32_t flags, uint32_t coding_number) {
@@ -142,8 +142,9 @@ TEST(Composer, ChoosesUnitsAndMessages) {
       // The second field of an I frame has a parameter set, but begins nothing.
       {"8 6.1", H264OUT_TYPE_MAIN, kPictureI, kPicBottomField, 11,
        [](InternalSettings& s) { s.WriteSPS = s.WritePPS = 1; }},
-      // The camera formats: parameter sets with the first picture only.
-      {"7 8 12 6.5 6.5", H264OUT_TYPE_P2_INTRA_100, kPictureI, kFrame | kPicIdr, 0, nothing},
+      // The camera formats: parameter sets with the first picture that uses them.
+      {"7 8 12 6.5 6.5", H264OUT_TYPE_P2_INTRA_100, kPictureI, kFrame | kPicIdr | kPicNewParameterSets, 2,
+       nothing},
       {"6.5 6.5", H264OUT_TYPE_P2_INTRA_100, kPictureI, kFrame | kPicIdr, 2, nothing},
       {"7 8 6.0.1 6.5 6.5", H264OUT_TYPE_LONG_G_50, kPictureI, kFrame | kPicIdr, 0, nothing},
   };
