@@ -90,9 +90,6 @@ endfunction()
 
 # The one shared object: everything inside, only the exported functions visible.
 function(h264out_library)
-  if(NOT EXISTS ${PROJECT_SOURCE_DIR}/src/api/exports.cpp)
-    return()
-  endif()
   set(map ${PROJECT_SOURCE_DIR}/cmake/exports.map)
   file(WRITE ${PROJECT_BINARY_DIR}/empty.cpp "")
   add_library(h264out SHARED ${PROJECT_BINARY_DIR}/empty.cpp)
@@ -101,29 +98,38 @@ function(h264out_library)
   target_link_options(h264out PRIVATE -Wl,--version-script=${map})
   set_target_properties(h264out PROPERTIES LINK_DEPENDS ${map} VERSION ${PROJECT_VERSION}
                         SOVERSION ${PROJECT_VERSION_MAJOR})
+  add_test(NAME include/exports COMMAND ${PROJECT_SOURCE_DIR}/tests/include/exports.sh $<TARGET_FILE:h264out>)
 endfunction()
 
 # The example host: the public header and the shared object, nothing else.
 function(h264out_host)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/host/*.cpp)
-  if(sources AND TARGET h264out)
-    add_executable(h264enc ${sources})
-    target_link_libraries(h264enc PRIVATE h264out)
-  endif()
+  add_executable(h264enc ${sources})
+  target_link_libraries(h264enc PRIVATE h264out)
+endfunction()
+
+# A program in plain C. Its stream must have the frames that it has put in.
+function(h264out_example)
+  add_executable(encode_frames ${PROJECT_SOURCE_DIR}/examples/encode_frames.c)
+  target_link_libraries(encode_frames PRIVATE h264out)
+  target_compile_options(encode_frames PRIVATE -Wpedantic -Wconversion)
+  add_test(NAME examples/encode_frames
+           COMMAND bash -c "$<TARGET_FILE:encode_frames> example.264 >example.txt && \
+                            ffprobe -v error -count_frames -show_entries stream=nb_read_frames \
+                            -of default=noprint_wrappers=1 example.264")
+  set_tests_properties(examples/encode_frames PROPERTIES PASS_REGULAR_EXPRESSION "^nb_read_frames=100\n$")
 endfunction()
 
 # Whole streams, coded by h264enc from clips that make_clip draws.
 function(h264out_stream_tests)
   file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/stream/*.cpp)
-  if(tests AND TARGET h264enc)
-    add_executable(make_clip ${PROJECT_SOURCE_DIR}/tests/stream/make_clip/make_clip.cpp)
-    add_executable(stream_tests ${tests})
-    target_link_libraries(stream_tests PRIVATE h264out GTest::gtest GTest::gtest_main)
-    target_include_directories(stream_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_compile_definitions(stream_tests PRIVATE H264ENC="$<TARGET_FILE:h264enc>"
-                                                    MAKE_CLIP="$<TARGET_FILE:make_clip>")
-    add_dependencies(stream_tests h264enc make_clip)
-    gtest_discover_tests(stream_tests TEST_PREFIX "stream/" DISCOVERY_MODE PRE_TEST
-                         DISCOVERY_TIMEOUT 60 PROPERTIES LABELS stream)
-  endif()
+  add_executable(make_clip ${PROJECT_SOURCE_DIR}/tests/stream/make_clip/make_clip.cpp)
+  add_executable(stream_tests ${tests})
+  target_link_libraries(stream_tests PRIVATE h264out GTest::gtest GTest::gtest_main)
+  target_include_directories(stream_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+  target_compile_definitions(stream_tests PRIVATE H264ENC="$<TARGET_FILE:h264enc>"
+                                                  MAKE_CLIP="$<TARGET_FILE:make_clip>")
+  add_dependencies(stream_tests h264enc make_clip)
+  gtest_discover_tests(stream_tests TEST_PREFIX "stream/" NO_PRETTY_VALUES DISCOVERY_MODE PRE_TEST
+                       DISCOVERY_TIMEOUT 60 PROPERTIES LABELS stream)
 endfunction()

@@ -243,17 +243,12 @@ class CabacMb {
 
   void coded_block_flag(const MbContext& c, const ResidualBlock& block) {
     const bool dc = block.kind == kLumaDc || block.kind == kChromaDc;
-    const bool two_columns = block.kind == kChromaAc && c.slice.chroma_format_idc != 3;
-    const bool two_rows = block.kind == kChromaAc && c.slice.chroma_format_idc == 1;
-    const auto coded = [&](const MbInfo* mb, int x, int y) {
-      if (!mb) return c.is(kMbIntra);
-      if ((mb->flags & kMbIPcm) != 0) return true;
-      return (mb->coded_bits[block.plane] >> (dc ? 0 : 1 + block_index(x, y)) & 1) != 0;
+    const auto coded = [&](const NeighbourBlock& n) {
+      if (!n.mb) return c.is(kMbIntra);
+      if ((n.mb->flags & kMbIPcm) != 0) return true;
+      return (n.mb->coded_bits[block.plane] >> (dc ? 0 : 1 + block_index(n.x, n.y)) & 1) != 0;
     };
-    const int last_column = two_columns ? 1 : 3, last_row = two_rows ? 1 : 3;
-    const MbContext::Block left = two_rows ? c.left_quadrant(block.y) : c.left_block(block.y);
-    const bool a = block.x > 0 ? coded(&c.mb, block.x - 1, block.y) : coded(left.mb, last_column, left.row);
-    const bool b = block.y > 0 ? coded(&c.mb, block.x, block.y - 1) : coded(c.b, block.x, last_row);
+    const bool a = coded(block_left_of(c, block)), b = coded(block_above(c, block));
     engine_.decision(85 + 4 * block.kind + a + 2 * b, block.count != 0);
   }
 

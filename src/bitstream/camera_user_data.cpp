@@ -70,7 +70,7 @@ void write_time_code(SeiWriter& sei, const EncPicture& picture, size_t size) {
   if (const int mbit_class = video_type_mbit_class(settings.VideoType)) content[23] = mbit_class;
   content[25] = settings.FormatClassCode;
   content[26] = 0x10;
-  sei.user_data(kPayloadUserDataUnregistered, message.bytes());
+  sei.add(kPayloadUserDataUnregistered, message.bytes());
   sei.close();
 }
 
@@ -79,7 +79,7 @@ void write_vanc(SeiWriter& sei, const EncPicture& picture, size_t size, size_t e
   if (const SrcAncillaryData* ancillary = picture.source->ancillary)
     std::copy_n(ancillary->vanc.begin(), std::min(ancillary->vanc.size(), message.content_size() - 4),
                 message.content() + 4);
-  sei.user_data(kPayloadUserDataUnregistered, message.bytes().first(sei.fitting_size(message.bytes(), end)));
+  sei.add(kPayloadUserDataUnregistered, message.bytes().first(sei.fitting_size(message.bytes(), end)));
   sei.close();
 }
 
@@ -129,7 +129,7 @@ void write_user_data_area(SeiWriter& sei, const EncPicture& picture) {
       payload.resize(payload.size() + end - sei.end_with(payload), 0xFF);
       payload.resize(sei.fitting_size(payload, end));
     }
-    sei.user_data(kPayloadUserDataUnregistered, payload);
+    sei.add(kPayloadUserDataUnregistered, payload);
     if (sectors && sei.single_messages()) nal_pad_to_size(out, 0, end_of_sector(out.bytes_written()));
   }
   sei.close();

@@ -118,19 +118,12 @@ class CavlcMb {
       return block.size == 4   ? h264::kTokenChromaDc420
              : block.size == 8 ? h264::kTokenChromaDc422
                                : h264::kTokenNc0;
-    const bool two_columns = block.kind == kChromaAc && c.slice.chroma_format_idc != 3;
-    const bool two_rows = block.kind == kChromaAc && c.slice.chroma_format_idc == 1;
-    const auto count = [&](const MbInfo* mb, int x, int y) {
-      return mb ? mb->total_coeff[block.plane][block_index(x, y)] : 0;
+    const auto count = [&](const NeighbourBlock& n) {
+      return n.mb ? n.mb->total_coeff[block.plane][block_index(n.x, n.y)] : 0;
     };
-    const MbContext::Block left = block.x > 0 ? MbContext::Block{&c.mb, block.y}
-                                  : two_rows  ? c.left_quadrant(block.y)
-                                              : c.left_block(block.y);
-    const MbInfo* above = block.y > 0 ? &c.mb : c.b;
-    const int column = block.x > 0 ? block.x - 1 : two_columns ? 1 : 3;
-    const int row = block.y > 0 ? block.y - 1 : two_rows ? 1 : 3;
-    int nc = count(left.mb, column, left.row) + count(above, block.x, row);
-    if (left.mb && above) nc = (nc + 1) >> 1;
+    const NeighbourBlock a = block_left_of(c, block), b = block_above(c, block);
+    int nc = count(a) + count(b);
+    if (a.mb && b.mb) nc = (nc + 1) >> 1;
     return nc < 2 ? h264::kTokenNc0 : nc < 4 ? h264::kTokenNc2 : nc < 8 ? h264::kTokenNc4 : h264::kTokenNc8;
   }
 

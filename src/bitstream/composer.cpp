@@ -103,7 +103,7 @@ class MessageComposer {
     if (picture_.is_first() && !drops_registered)
       user_data(*picture_.source->user_data, kPayloadUserDataRegistered);
     if (rules_.is_type(kTypeBrandTag) && picture_.tick_position == 0)
-      sei_.user_data(kPayloadUserDataUnregistered, kBrandTag);
+      sei_.add(kPayloadUserDataUnregistered, kBrandTag);
     if (!picture_.is_first()) return;
     user_data(*picture_.source->user_data, kPayloadUserDataUnregistered);
     if (picture_.is(kPicIdr)) {
@@ -117,7 +117,7 @@ class MessageComposer {
     for (const UserDataItem& item : list) {
       // A registered message begins with a country code, which 0xFF extends by a byte.
       const size_t least = kind == 2 ? kUuidSize : !item.payload.empty() && item.payload[0] == 0xFF ? 2 : 1;
-      if (item.kind == kind && item.payload.size() >= least) sei_.user_data(type, item.payload);
+      if (item.kind == kind && item.payload.size() >= least) sei_.add(type, item.payload);
     }
   }
 

@@ -19,6 +19,25 @@ struct ResidualBlock {
   uint8_t count;  // levels that are not zero
 };
 
+// A 4x4 block beside another one.
+struct NeighbourBlock {
+  const MbInfo* mb;  // null: not available
+  int x, y;
+};
+
+// To the left of the block (clause 6.4.11.4). Chroma has fewer columns than luma, and in 4:2:0 fewer rows.
+inline NeighbourBlock block_left_of(const MbContext& c, const ResidualBlock& block) {
+  if (block.x > 0) return {&c.mb, block.x - 1, block.y};
+  const bool chroma = block.kind == kChromaAc;
+  const MbContext::Block left =
+      chroma && c.slice.chroma_format_idc == 1 ? c.left_quadrant(block.y) : c.left_block(block.y);
+  return {left.mb, chroma && c.slice.chroma_format_idc != 3 ? 1 : 3, left.row};
+}
+inline NeighbourBlock block_above(const MbContext& c, const ResidualBlock& block) {
+  if (block.y > 0) return {&c.mb, block.x, block.y - 1};
+  return {c.b, block.x, block.kind == kChromaAc && c.slice.chroma_format_idc == 1 ? 1 : 3};
+}
+
 // Column and row of luma4x4BlkIdx.
 constexpr int block_column(int index) {
   return (index & 1) | (index >> 1 & 2);

@@ -130,7 +130,7 @@ SeiWriter::SeiWriter(BitWriter& out, BitWriter& rbsp, BitWriter& payload, bool s
   bits_reset(rbsp_);
 }
 
-void SeiWriter::user_data(SeiPayloadType type, std::span<const uint8_t> payload) {
+void SeiWriter::add(SeiPayloadType type, std::span<const uint8_t> payload) {
   put_message(rbsp_, type, payload);
   if (single_messages_) close();
 }

@@ -48,9 +48,9 @@ class SeiWriter {
   void message(SeiPayloadType type, Put put_payload, const Arguments&... arguments) {
     bits_reset(payload_);
     put_payload(payload_, arguments...);
-    user_data(type, payload_.bytes());
+    add(type, payload_.bytes());
   }
-  void user_data(SeiPayloadType type, std::span<const uint8_t> payload);
+  void add(SeiPayloadType type, std::span<const uint8_t> payload);
 
   // Ends the unit, if there is anything in it.
   void close();

@@ -21,12 +21,12 @@ struct RefModification {
   uint32_t abs_diff_pic_num_minus1 = 0;
 };
 
+// Offsets have the scale of the samples, which is finer than the syntax above 8 bits.
 struct RefWeightSyntax {
   bool luma_flag = false;
   bool chroma_flag = false;
   int16_t luma_weight = 0;
-  int16_t luma_offset =
-      0;  // offsets have the scale of the samples, which is finer than the syntax above 8 bits
+  int16_t luma_offset = 0;
   int16_t chroma_weight[2] = {};
   int16_t chroma_offset[2] = {};
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <algorithm>
 #include <cstdint>
 
 #include "records/picture.h"
@@ -52,6 +54,7 @@ class HRD_State {
   int32_t GetFullnessBits() const { return static_cast<int32_t>(fullness_); }
   double GetFullnessRatio() const { return static_cast<double>(fullness_) / static_cast<double>(cpb_size_); }
   int64_t GetTargetFullness() const { return target_fullness_; }
+  void SetTargetFullness(int64_t bits) { target_fullness_ = std::min(bits, cpb_size_); }
   int64_t GetFillerBits() const { return filler_bits_; }    // due behind the last picture
   int64_t GetDeficitBits() const { return deficit_bits_; }  // that the last picture had too many
   double GetFullTime() const { return static_cast<double>(cpb_size_) / rate(); }

@@ -225,7 +225,8 @@ void TwoPassPlan::cap_first_intra() {
 
 double TwoPassPlan::run_through_buffer() {
   HRD_State buffer = buffer_;
-  double sum = 0, p_scale = 0, correction = 1;
+  double bits = 0, filler = 0;
+  double p_scale = 0, correction = 1;
   int32_t last_intra = 0;
   for (int32_t i = 0; i < size(); ++i) {
     Picture& picture = pictures_[i];
@@ -238,11 +239,12 @@ double TwoPassPlan::run_through_buffer() {
     picture.qscale = clamped(picture, scale);
     if (type == kPictureP) p_scale = picture.qscale;
     picture.bits = predict_bits(picture, picture.qscale);
-    picture.bits_before = sum;
+    picture.bits_before = bits + filler;
     buffer.UpdatePicture(picture.removal(), std::llround(picture.bits), 0);
-    sum += picture.bits + static_cast<double>(buffer.GetFillerBits());
+    bits += picture.bits;
+    filler += static_cast<double>(buffer.GetFillerBits());
   }
-  return sum;
+  return bits;
 }
 
 double TwoPassPlan::for_buffer(int32_t i, const HRD_State& buffer) const {
@@ -253,7 +255,8 @@ double TwoPassPlan::for_buffer(int32_t i, const HRD_State& buffer) const {
   for (int32_t j = i; j < std::min(size(), i + horizon_); ++j) {
     const double next = predict_bits(pictures_[j], pictures_[j].qscale);
     bits += next;
-    ahead.UpdatePicture(pictures_[j].removal(), std::llround(next), 0);
+    // Pictures turn out larger than predicted, so something has to stay.
+    ahead.UpdatePicture(pictures_[j].removal(), std::llround(next), buffer.GetCpbSize() / 8);
     filler += static_cast<double>(ahead.GetFillerBits());
     const auto deficit = static_cast<double>(ahead.GetDeficitBits());
     const double fullness = ahead.GetFullnessBits();

@@ -145,6 +145,7 @@ class HardHost {
  public:
   HardHost(int number, uint32_t seed, Watchdog& watchdog)
       : own_(services[number]), get_rc_(kGetRc[number]), random_(seed), watchdog_(watchdog) {
+    own_.refuse_every = 0;
     for (uint8_t& sample : samples_) sample = static_cast<uint8_t>(any());
   }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <ostream>
 
 namespace {
 
@@ -63,35 +64,31 @@ TEST(PictureBuffer, FindsWhatBreaksIt) {
   EXPECT_EQ(faults(units), "access unit 6 of 500 bits: leaves no later than the one before, at 3.5\n");
 }
 
-struct Stream {
-  std::string name;
-  std::vector<std::string> scenes;  // arguments of make_clip: scene and number of frames
+struct Clip {
   std::string size;
-  std::string options;          // of h264enc
-  size_t pictures = 0;          // fields count each
-  int64_t rate = 0;             // 0: not checked
-  double below = 0, above = 0;  // by how much the average may miss it, in percent
+  std::vector<std::string> scenes;  // of make_clip, each with its number of frames
 };
-
-void PrintTo(const Stream& stream, std::ostream* out) {
-  *out << stream.name;
-}
 
 struct CodedStream {
   std::vector<AccessUnit> units;
-  std::vector<double> fullness;  // before each removal, as the encoder tells it; in the unit of the settings
+  std::vector<double> fullness;  // before each removal, as the encoder tells it
 };
 
-CodedStream code(const Stream& stream) {
-  std::string clip;
-  for (const std::string& scene : stream.scenes) {
+// Codes a clip, with these options of h264enc one after the other, and reads the last stream.
+CodedStream code(const Clip& clip, const std::vector<std::string>& options) {
+  std::string draw;
+  for (const std::string& scene : clip.scenes) {
     const size_t space = scene.find(' ');
-    clip += MAKE_CLIP " " + scene.substr(0, space) + " " + stream.size + scene.substr(space);
-    clip += clip.find(';') == std::string::npos ? "; " : " | tail -n +2; ";  // there is one header
+    draw += MAKE_CLIP " " + scene.substr(0, space) + " " + clip.size + scene.substr(space);
+    draw += &scene == &clip.scenes.front() ? "; " : " | tail -n +2; ";  // there is one header
   }
-  const std::string command = "log=$(mktemp); { " + clip + "} | timeout 120 " H264ENC " " + stream.options +
-                              " --messages $log - - | ffmpeg -nostats -f h264 -i - -c copy"
-                              " -bsf:v trace_headers -f null - 2>&1; grep 0xF000002 $log; rm $log";
+  std::string command = "d=$(mktemp -d); ";
+  for (const std::string& pass : options)
+    command += "{ " + draw + "} | timeout 120 " H264ENC " " + pass + " --messages $d/log - $d/stream.264; ";
+  command +=
+      "ffmpeg -nostats -i $d/stream.264 -c copy -bsf:v trace_headers -f null - 2>&1;"
+      " grep 0xF000002 $d/log; rm -r $d";
+
   CodedStream coded;
   HeaderTrace trace;
   std::FILE* const pipe = popen(command.c_str(), "r");
@@ -108,84 +105,98 @@ CodedStream code(const Stream& stream) {
   return coded;
 }
 
+void expect_kept_buffer(const CodedStream& coded, size_t pictures) {
+  ASSERT_EQ(coded.units.size(), pictures);
+  ASSERT_GT(coded.units[0].bit_rate, 0);
+  const auto begins_period = [](const AccessUnit& unit) { return unit.begins_period; };
+  EXPECT_GE(std::count_if(coded.units.begin(), coded.units.end(), begins_period), 3);
+  EXPECT_EQ(run_buffer(coded.units).faults, std::vector<std::string>());
+}
+
+struct Named {
+  std::string name;
+
+  friend std::ostream& operator<<(std::ostream& out, const Named& named) { return out << named.name; }
+};
+
+struct Type : Named {
+  int number;
+  std::string size;
+  size_t pictures;  // of 25 frames: fields count each
+};
+
+class TypeDefaults : public testing::TestWithParam<Type> {};
+
+TEST_P(TypeDefaults, KeepTheBuffer) {
+  const Clip clip = {GetParam().size, {"motion 8", "cuts 12", "still 5"}};
+  const std::string type = std::to_string(GetParam().number);
+  expect_kept_buffer(code(clip, {"--structure -1 --performance 3 --type " + type}), GetParam().pictures);
+}
+
+INSTANTIATE_TEST_SUITE_P(Buffer, TypeDefaults,
+                         testing::Values(Type{"BluRay", 8, "720x576", 50},
+                                         Type{"BluRayHdmv", 9, "720x576", 50},
+                                         Type{"Avchd", 14, "720x576", 50}, Type{"OneSeg", 16, "320x240", 25},
+                                         Type{"DvbSd", 27, "720x576", 50}, Type{"DvbHd", 28, "720x576", 50},
+                                         Type{"Iptv", 30, "720x576", 25},
+                                         Type{"HdDvdAndBluRay", 64, "720x576", 50}),
+                         [](const auto& info) { return info.param.name; });
+
 // What the host is told is what a decoder has. It counts time, not bits, so a variable rate may have paused
 // meanwhile; and it does not know that the stream ends.
-void compare_fullness(const CodedStream& coded, const BufferRun& run) {
-  ASSERT_EQ(coded.fullness.size(), run.fullness.size());
+void expect_true_fullness(const CodedStream& coded, const std::vector<double>& fullness) {
+  ASSERT_EQ(coded.fullness.size(), fullness.size());
   constexpr double kRounding = 8;
   constexpr size_t kPicturesInBuffer = 60;
-  for (size_t i = 0; i + kPicturesInBuffer < run.fullness.size(); ++i) {
-    ASSERT_GE(coded.fullness[i], run.fullness[i] - kRounding) << "access unit " << i;
+  for (size_t i = 0; i + kPicturesInBuffer < fullness.size(); ++i) {
+    ASSERT_GE(coded.fullness[i], fullness[i] - kRounding) << "access unit " << i;
     if (coded.units[i].constant_rate) {
-      ASSERT_LE(coded.fullness[i], run.fullness[i] + kRounding) << "access unit " << i;
+      ASSERT_LE(coded.fullness[i], fullness[i] + kRounding) << "access unit " << i;
     }
   }
 }
 
-class BufferedStream : public testing::TestWithParam<Stream> {};
+struct LongRun : Named {
+  std::string options;
+  size_t pictures;
+  std::vector<std::string> passes;
+  double below, above;  // by how much the average may miss the rate, in percent
+};
 
-TEST_P(BufferedStream, KeepsTheBufferAndTheRate) {
-  const Stream& stream = GetParam();
-  const CodedStream coded = code(stream);
-  ASSERT_EQ(coded.units.size(), stream.pictures);
-  ASSERT_GT(coded.units[0].bit_rate, 0);
-  EXPECT_GE(std::count_if(coded.units.begin(), coded.units.end(),
-                          [](const AccessUnit& unit) { return unit.begins_period; }),
-            3);
-  const BufferRun run = run_buffer(coded.units);
-  EXPECT_EQ(run.faults, std::vector<std::string>());
-  if (stream.rate == 0) return;
-  compare_fullness(coded, run);
-  const double miss = 100 * (run.average_rate / static_cast<double>(stream.rate) - 1);
-  EXPECT_GE(miss, -stream.below);
-  EXPECT_LE(miss, stream.above);
+class AverageRate : public testing::TestWithParam<LongRun> {};
+
+TEST_P(AverageRate, IsKeptWithTheBuffer) {
+  const LongRun& run = GetParam();
+  const Clip clip = {"112x96", {"still 250", "motion 430", "cuts 200", "noise 20", "fade 100"}};
+  std::vector<std::string> options;
+  for (const std::string& pass : run.passes)
+    options.push_back("--performance 3 --bitrate 256k --set vbv_buffer_units=1 " + run.options + pass);
+  const CodedStream coded = code(clip, options);
+  expect_kept_buffer(coded, run.pictures);
+  const BufferRun buffer = run_buffer(coded.units);
+  expect_true_fullness(coded, buffer.fullness);
+  const double percent = buffer.average_rate / 2560;
+  EXPECT_GE(percent, 100 - run.below);
+  EXPECT_LE(percent, 100 + run.above);
 }
 
-// A type with its own defaults, at a size that it takes.
-Stream type(const std::string& name, int number, const std::string& size, size_t pictures) {
-  return {.name = name,
-          .scenes = {"motion 8", "cuts 12", "still 5"},
-          .size = size,
-          .options = "--structure -1 --performance 3 --type " + std::to_string(number),
-          .pictures = pictures};
-}
-
-// A buffer for a second at the highest rate.
-Stream long_run(const std::string& name, const std::string& options, size_t pictures, double below,
-                double above) {
-  return {.name = name,
-          .scenes = {"still 250", "motion 430", "cuts 200", "noise 20", "fade 100"},
-          .size = "112x96",
-          .options = "--performance 3 --bitrate 256k --set vbv_buffer_units=1 " + options,
-          .pictures = pictures,
-          .rate = 256000,
-          .below = below,
-          .above = above};
-}
-
-// The host counts what is free in the buffer: a tenth at first, and as much as there is at the end.
+// A buffer for one second. The host counts what is free in it: a tenth at first, and whatever it is at the
+// end.
 const std::string kConstant =
     "--set bit_rate_mode=0 --set bit_rate_buffer_size=256000 --set vbv_buffer_fullness=25600"
     " --set vbv_buffer_fullness_trg=256000 ";
 const std::string kVariable =
     "--set bit_rate_mode=2 --set max_bit_rate=512000 --set bit_rate_buffer_size=512000"
     " --set vbv_buffer_fullness=51200 --set vbv_buffer_fullness_trg=512000 ";
+const std::string kFields = "--structure 1 ";
 
-INSTANTIATE_TEST_SUITE_P(Types, BufferedStream,
-                         testing::Values(type("BluRay", 8, "720x576", 50),
-                                         type("BluRayHdmv", 9, "720x576", 50),
-                                         type("Avchd", 14, "720x576", 50), type("OneSeg", 16, "320x240", 25),
-                                         type("DvbSd", 27, "720x576", 50), type("DvbHd", 28, "720x576", 50),
-                                         type("Iptv", 30, "720x576", 25),
-                                         type("HdDvdAndBluRay", 64, "720x576", 50)),
+INSTANTIATE_TEST_SUITE_P(Buffer, AverageRate,
+                         testing::Values(LongRun{"Constant", kConstant, 1000, {""}, 3, 3},
+                                         LongRun{"ConstantFields", kConstant + kFields, 2000, {""}, 3, 3},
+                                         LongRun{"Variable", kVariable, 1000, {""}, 10, 5},
+                                         LongRun{"VariableFields", kVariable + kFields, 2000, {""}, 10, 5},
+                                         LongRun{
+                                             "TwoPasses", kVariable, 1000, {"--pass 1", "--pass 2"}, 2, 2}),
                          [](const auto& info) { return info.param.name; });
-
-INSTANTIATE_TEST_SUITE_P(
-    LongRuns, BufferedStream,
-    testing::Values(long_run("ConstantRateFrames", kConstant, 1000, 3, 3),
-                    long_run("ConstantRateFields", kConstant + "--structure 1", 2000, 3, 3),
-                    long_run("VariableRateFrames", kVariable, 1000, 10, 5),
-                    long_run("VariableRateFields", kVariable + "--structure 1", 2000, 10, 5)),
-    [](const auto& info) { return info.param.name; });
 
 }  // namespace
