@@ -117,7 +117,7 @@ double ABR_RC::PlannedQscale(const EncPicture& picture) const {
   const double reserve = buffered ? std::min<double>(hrd_.GetCpbSize(), 1.5 * rate) : 3 * rate;
   const double fullness = buffered ? hrd_.GetFullnessRatio() : 0.5;
   const double too_much = spent_bits_ - planned.bits_before;
-  double gain = 10;
+  double gain = 1.5;
   if (type == kPictureI && too_much > 0) gain /= plan_->pictures_to_next_intra(coded_) / 25.0 + 1;
   const double least = fullness < 0.1 ? 1 : fullness < 0.3 ? 1 - fullness : 0.3;
   double qscale = planned.qscale * std::clamp(1 + gain * too_much / reserve, least, 3 - fullness);
@@ -401,7 +401,9 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
       intra ? std::clamp(intra_period(settings()) * 0.125, 1.0, 4.0) * std::min(intra_weight_, 1.0)
             : scale_ratio(type);
   const double cost = intra || !hrd_.GetCbrFlag() ? cost_ : cost_average_.value;
-  scaled_bits_ += bits * qscale / (complexity(cost) * share);
+  // The headers of a still picture don't shrink with the scale. If they counted, it would rise for ever.
+  const double scaled = sums_.residual_bits + sums_.header_bits;
+  scaled_bits_ += scaled * qscale / (complexity(std::max(cost, 0.005 * cost_average_.value)) * share);
 
   const double per_cost = bits * qscale / (cost_ + 1.0);
   if (type <= kPictureP) bits_per_cost_[type].add(per_cost, kWindow);

@@ -47,7 +47,7 @@ const std::vector<std::vector<Tool>> kTools = {
     {{.name = "motion", .clip = "motion 176x144 18 "},
      {.name = "fields", .clip = "fields 112x96 18 "},
      {.name = "cuts", .clip = "cuts 90x76 18 "},
-     {.name = "noise", .clip = "noise 64x64 18 ", .options = "--qp 12"},
+     {.name = "noise", .clip = "noise 64x64 18 "},
      {.name = "fade",
       .clip = "fade 160x80 18 ",
       .options = "--set me_weighted_p_mode=1 --set me_weighted_b_mode=1"}},
@@ -80,6 +80,11 @@ const std::vector<std::vector<Tool>> kTools = {
                  "b_slice_pyramid=1"
                  " --set num_reference_frames=4",
       .evidence = {{"max_num_reorder_frames", 2}}}},
+    {{.name = "coarse", .options = "--qp 40"},
+     {.name = "fine", .options = "--qp 3"},
+     {.name = "vbr", .options = "--bitrate 300k"},
+     {.name = "cbr", .options = "--bitrate 300k --set bit_rate_mode=0", .evidence = {{"cbr_flag[0]", 1}}},
+     {.name = "tight", .options = "--bitrate 300k --set max_frame_size=16k,8k,4k,6k"}},
     {{.name = "flat"},
      {.name = "scaling",
       .options = custom_scaling_lists(),
@@ -95,14 +100,12 @@ std::vector<Tool> combinations() {
   for (const std::vector<Tool>& group : kTools) sizes.push_back(group.size());
   std::vector<Tool> all;
   for (const std::vector<size_t>& row : cover_pairs(sizes)) {
-    Tool together{
-        .options =
-            "--qp 28 --set hrd_maintain=0 --set hrd_preview=0 --set buffering=0 --set encoding_buffering=0"};
+    Tool together;
     for (size_t group = 0; group < row.size(); ++group) {
       const Tool& tool = kTools[group][row[group]];
       together.name += (group == 0 ? "" : "_") + tool.name;
       together.clip += tool.clip;
-      if (!tool.options.empty()) together.options += " " + tool.options;
+      together.options += " " + tool.options;
       together.evidence.insert(together.evidence.end(), tool.evidence.begin(), tool.evidence.end());
     }
     all.push_back(together);
