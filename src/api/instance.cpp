@@ -69,8 +69,8 @@ EncoderInstance::EncoderInstance(const HostCallbacks& host, const HostMemory& me
       memory_(memory),
       output_(
           this, host_, [this] { return engine_.GetStatistics(); }, &memory_),
-      engine_(host_, &memory_),
-      multipass_(&memory_) {}
+      multipass_(&memory_),
+      engine_(host_, &memory_) {}
 
 bool EncoderInstance::configure(const EncoderSettings& given) {
   host_.inf_printf("Creating %s H.264/AVC video encoder ...", kEditionName);

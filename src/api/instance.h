@@ -40,12 +40,12 @@ struct EncoderInstance {
   const h264out::HostCallbacks host_;
   h264out::HostMemory memory_;
   h264out::StreamOutput output_;
+  h264out::Multipass multipass_;
   h264out::CVideoEncoderAVC engine_;  // uses all of the above until it is gone
   h264out::ConfigModule module_;
 
   // Of the session.
   h264out::FrameOptions frame_options_;
-  h264out::Multipass multipass_;
   const ChapterPoint* chapters_ = nullptr;
   bool flushed_ = false;  // nothing was put since the last flush
 };

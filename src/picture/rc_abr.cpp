@@ -234,7 +234,8 @@ double ABR_RC::BipredictiveQscale(const EncPicture& picture) const {
 }
 
 double ABR_RC::ByCost(double cost) const {
-  return complexity(cost) * (scaled_bits_ + 1) / (spent_ticks_ * bits_per_tick() + 1);
+  const double wanted = spent_ticks_ * bits_per_tick();
+  return complexity(cost) * (scaled_bits_ + 1) / (std::max(wanted - header_bits_, 0.1 * wanted) + 1);
 }
 
 double ABR_RC::Buffered(const EncPicture& picture, double qscale, double cost, double lowering,
@@ -401,8 +402,9 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
       intra ? std::clamp(intra_period(settings()) * 0.125, 1.0, 4.0) * std::min(intra_weight_, 1.0)
             : scale_ratio(type);
   const double cost = intra || !hrd_.GetCbrFlag() ? cost_ : cost_average_.value;
-  // The headers of a still picture don't shrink with the scale. If they counted, it would rise for ever.
+  // Headers don't shrink with the scale. If they counted, it would rise for ever in still scenes.
   const double scaled = sums_.residual_bits + sums_.header_bits;
+  header_bits_ += bits - scaled;
   scaled_bits_ += scaled * qscale / (complexity(std::max(cost, 0.005 * cost_average_.value)) * share);
 
   const double per_cost = bits * qscale / (cost_ + 1.0);

@@ -89,7 +89,8 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
   // Of all pictures so far.
   int32_t coded_ = 0;
   double spent_bits_ = 0, spent_ticks_ = 0;
-  double scaled_bits_ = 0;  // in relation to costs, at scale 1
+  double header_bits_ = 0;  // outside the macroblocks
+  double scaled_bits_ = 0;  // of the macroblocks in relation to costs, at scale 1
 
   double intra_weight_ = 1;     // of the last I picture's bits
   double last_qscale_[2] = {};  // of I and P pictures

@@ -1,4 +1,6 @@
 // A host gives coded access units of a camera format back in place of frames.
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -14,7 +16,7 @@ using Bytes = std::vector<uint8_t>;
 
 // Hashes of the pictures that an independent decoder sees. What it complains about comes first.
 std::vector<std::string> decoded_pictures(const Bytes& stream) {
-  const std::string name = testing::TempDir() + "given_access_unit.264";
+  const std::string name = testing::TempDir() + "given_access_unit" + std::to_string(getpid()) + ".264";
   std::ofstream(name, std::ios::binary)
       .write(reinterpret_cast<const char*>(stream.data()), static_cast<std::streamsize>(stream.size()));
   const std::string command =

@@ -98,7 +98,7 @@ BufferRun run_buffer(const std::vector<AccessUnit>& units) {
 
 // Lines are "[trace_headers @ 0x5562] Packet: 6866 bytes, ..." and "[...] 121  num_units_in_tick  0001 = 1".
 void HeaderTrace::add_line(const std::string& line) {
-  std::istringstream words(line.substr(std::min(line.find("] ") + 1, line.size())));
+  std::istringstream words(line.substr(line.find("] ") + 1));
   std::string position, name;
   words >> position >> name;
   const size_t equals = line.rfind("= ");

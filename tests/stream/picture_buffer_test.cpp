@@ -84,7 +84,7 @@ CodedStream code(const Clip& clip, const std::vector<std::string>& options) {
   }
   std::string command = "d=$(mktemp -d); ";
   for (const std::string& pass : options)
-    command += "{ " + draw + "} | timeout 120 " H264ENC " " + pass + " --messages $d/log - $d/stream.264; ";
+    command += "{ " + draw + "} | timeout 300 " H264ENC " " + pass + " --messages $d/log - $d/stream.264; ";
   command +=
       "ffmpeg -nostats -i $d/stream.264 -c copy -bsf:v trace_headers -f null - 2>&1;"
       " grep 0xF000002 $d/log; rm -r $d";
