@@ -6,10 +6,19 @@
 #include "engine/access_unit.h"
 #include "engine/given_access_unit.h"
 #include "engine/size_gate.h"
+#include "picture/qp_map.h"
 #include "runtime/clock.h"
 #include "settings/video_types.h"
 
 namespace h264out {
+namespace {
+
+// Room in every access unit that the format wants to be left to others.
+int32_t reserved_bits(const CodingParams& params) {
+  return video_type_has(params.settings.VideoType, kTypeReservedBits) ? 48 : 0;
+}
+
+}  // namespace
 
 PictureCoder::PictureCoder(const Setup& setup)
     : setup_(setup),
@@ -17,7 +26,6 @@ PictureCoder::PictureCoder(const Setup& setup)
       tools_(make_slice_tools(*params_, setup.memory)),
       queue_(params_, setup.source, setup.parallel_pictures + 1, setup.memory),
       dpb_(params_, setup.parallel_pictures, setup.level, setup.memory),
-      qp_map_(*params_),
       composer_(setup.memory),
       committed_(RateControl::create(params_, setup.stats, setup.memory)),
       planning_(committed_->clone(setup.memory)),
@@ -165,8 +173,8 @@ void PictureCoder::start_analysis(int slot) {
   EncPicture& picture = *j.picture;
   picture.qp = std::clamp(j.qp, 0, kMaxQp);
   picture.recode_count += j.sizes.planning_passes != 0;
-  j.planning_checks.extra_bits = video_type_has(params_->settings.VideoType, kTypeReservedBits) ? 48 : 0;
-  qp_map_.ComputePictureMap(picture, picture.qp, j.qp_map);
+  j.planning_checks.extra_bits = reserved_bits(*params_);
+  ComputePictureMap(picture, picture.qp, j.qp_map);
   picture.mb_qp_map = j.qp_map.data();
   for (const auto& slice : j.slices)
     j.analysis.fork([&j, s = slice.get()] { s->analyse(*j.picture, *j.tools); }, slice.get());
@@ -243,14 +251,14 @@ LoopServices::Verdict PictureCoder::judge_size(int slot) {
     }
     committed_->StartPicture(picture, false);
   }
-  j.committed_checks.extra_bits = j.planning_checks.extra_bits;
+  j.committed_checks.extra_bits = reserved_bits(*params_);
   j.committed_checks.qp_rose |= j.planning_checks.qp_rose;
 
   const int64_t slice_bits = assemble_access_unit(j, composer_, *committed_);
   picture.estimated_bits = static_cast<uint64_t>(slice_bits);
   j.sizes.actual_bits = static_cast<int32_t>(slice_bits);
-  const PictureSize size = size_of(
-      j, static_cast<int64_t>(j.access_unit.bits_written()) + j.committed_checks.extra_bits, slice_bits);
+  const auto unit_bits = static_cast<int64_t>(j.access_unit.bits_written());
+  PictureSize size = size_of(j, unit_bits + j.committed_checks.extra_bits, slice_bits);
 
   const Verdict verdict = judge_picture_size(*committed_, picture, j.qp, size, j.committed_checks);
   const double ratio =
@@ -264,6 +272,7 @@ LoopServices::Verdict PictureCoder::judge_size(int slot) {
   }
   if (ratio > 0) kept = std::clamp((ratio + kept) / 2, 0.8, 1.2);
 
+  size.total_bits = unit_bits + j.committed_checks.extra_bits;
   committed_->EndPicture(picture, size, true);
   finish_access_unit(j, *committed_);
   committed_->giveup_flag = planning_->giveup_flag;

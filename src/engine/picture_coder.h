@@ -16,7 +16,6 @@
 #include "engine/settings_changes.h"
 #include "picture/dpb.h"
 #include "picture/enc_queue.h"
-#include "picture/qp_map.h"
 #include "picture/rate_control.h"
 
 namespace h264out {
@@ -77,7 +76,6 @@ class PictureCoder final : public LoopServices {
   std::shared_ptr<const SliceTools> tools_;
   CEncQueue queue_;
   CDPBQueue dpb_;
-  CRcCalcQuant qp_map_;
   CComposer composer_;
   Owned<RateControl> committed_, planning_;
   std::pmr::vector<Owned<EncPictureJob>> jobs_;

@@ -35,6 +35,11 @@ inline double clamp_qscale(PictureType type, double qscale, const InternalSettin
   return std::clamp(qscale, qscale_from_qp(type, settings.QuantMin), qscale_from_qp(type, settings.QuantMax));
 }
 
+// Frames from one I picture to the next.
+inline int32_t intra_period(const InternalSettings& settings) {
+  return settings.MaxIntraPeriod > 0 ? settings.MaxIntraPeriod : 301;
+}
+
 // Of the last values; older ones fade when there are more than `window`.
 struct RunningAverage {
   double value = 0;

@@ -13,6 +13,7 @@ namespace h264out {
 namespace {
 
 constexpr int32_t kMaxQp = 51;
+constexpr int32_t kSmallestFiller = 48;  // bits of a filler unit without payload
 
 }  // namespace
 
@@ -127,7 +128,7 @@ void RateControl::ReencodeStep(int32_t& qp, const PictureSize& size, SizeChecks&
       --qp;
       checks.excess = 1;
     } else {
-      checks.extra_bits -= checks.excess;
+      checks.extra_bits = std::max(checks.extra_bits - checks.excess, kSmallestFiller);
     }
   }
 }

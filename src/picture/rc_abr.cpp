@@ -7,27 +7,16 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kWindow = 4;  // of most averages
-constexpr int32_t kTypicalWindow = 8;
-
-int32_t intra_period(const InternalSettings& settings) {
-  return settings.MaxIntraPeriod > 0 ? settings.MaxIntraPeriod : 301;
-}
-
 // I pictures of half the look-ahead.
-int32_t intra_window(const InternalSettings& settings) {
+int32_t intra_window(const InternalSettings& settings, int32_t least) {
   const int64_t ticks =
       int64_t{2} * settings.EncodingBuffering * settings.TimeScale / settings.NumUnitsInTick;
-  return std::max(kWindow, static_cast<int32_t>(ticks / intra_period(settings) / 2));
+  return std::max(least, static_cast<int32_t>(ticks / intra_period(settings) / 2));
 }
 
 // What viewers notice grows slower than the cost.
 double complexity(double cost) {
   return std::pow(std::max(cost, 10.0), 0.6);
-}
-
-PictureType type_of(const SrcPictureInfo& frame) {
-  return frame.type == kPictureB && frame.reference ? kPictureBRef : frame.type;
 }
 
 }  // namespace
@@ -37,6 +26,7 @@ ABR_RC::ABR_RC(std::shared_ptr<const CodingParams> params, StatsStore* stats,
     : CopyableRateControl(std::move(params)), stats_(stats) {
   if (!stats || settings().Pass != 2) return;
   const auto [skipped, used] = settings().StatPass2Values;
+  if (skipped > 0 || used > 0) stats_ = nullptr;  // those of a part don't replace the others
   std::span<const RcStatsRecord> records = stats->records();
   records = records.subspan(std::min<size_t>(skipped, records.size()));
   if (used > 0) records = records.first(std::min<size_t>(used, records.size()));
@@ -234,16 +224,13 @@ double ABR_RC::BipredictiveQscale(const EncPicture& picture) const {
 }
 
 double ABR_RC::ByCost(double cost) const {
-  const double wanted = spent_ticks_ * bits_per_tick();
-  return complexity(cost) * (scaled_bits_ + 1) / (std::max(wanted - header_bits_, 0.1 * wanted) + 1);
+  return complexity(cost) * (scaled_bits_ + 1) / (spent_ticks_ * bits_per_tick() + 1);
 }
 
 double ABR_RC::Buffered(const EncPicture& picture, double qscale, double cost, double lowering,
                         double feedback) const {
   const double bits = PredictBits(picture.type, cost, qscale);
-  const auto by_fullness = [&](double scale) {
-    return hrd_.AdjustQscale(scale, bits, picture.type, false);
-  };
+  const auto by_fullness = [&](double scale) { return hrd_.AdjustQscale(scale, bits, picture.type, false); };
   double now = by_fullness(qscale * lowering);
   if (lowering < 1 && now > qscale) {
     lowering = 1;
@@ -282,107 +269,10 @@ double ABR_RC::Feedback(double weight) const {
   const double rate = settings().AvgBitrate;
   const double reserve =
       hrd_.IsEnabled() ? std::min(static_cast<double>(hrd_.GetCpbSize()), 1.3 * rate) : 3 * rate;
-  return 1 + weight * surplus() / reserve;
+  return std::max(1 + weight * surplus() / reserve, 0.1);
 }
 double ABR_RC::Feedback(double weight, double least, double most) const {
   return std::clamp(Feedback(weight), least, most * std::max(spent_ratio(), 1.0));
-}
-
-// Whether the highest QP still takes more than the buffer has, with the pictures up to the next I or P.
-bool ABR_RC::EmptiesBuffer(const EncPicture& picture, double qscale) const {
-  const InternalSettings& s = settings();
-  const double scale = clamp_qscale(picture.type, qscale, s);
-  if (!hrd_.IsEnabled() || qp_from_qscale(scale, s) < s.QuantMax) return false;
-  const double arriving =
-      static_cast<double>(hrd_.GetBitRate()) * picture.duration_ticks / hrd_.GetTickRate();
-  double rest = hrd_.GetFullnessBits() - cost_ * typical_bits_[picture.type].value / scale;
-  rest += outlook_.b_pictures * arriving - outlook_.b_bits / scale;
-  if (rest <= 0) return rest < 0;
-  const double next_scale = clamp_qscale(outlook_.next_type, qscale, s);
-  const double next_bits =
-      typical_bits_[kPictureP].value * outlook_.next_cost / scale_ratio(outlook_.next_type);
-  return rest + arriving - next_bits / next_scale < 0;
-}
-
-// Moves the scale in small steps until the buffer stays within bounds over the pictures ahead.
-double ABR_RC::LookaheadQscale(const EncPicture& picture, double qscale) const {
-  constexpr int kSteps = 500;
-  if (settings().VBVPreview == 0 || !hrd_.IsEnabled() || picture.source->following.empty() ||
-      typical_bits_[kPictureP].count < kTypicalWindow)
-    return qscale;
-  bool may_rise = true, may_fall = true;
-  for (int i = 0; i < kSteps; ++i) {
-    const double step = FirstCorrection(picture, qscale, may_rise, may_fall);
-    if (step == 1) break;
-    (step > 1 ? may_fall : may_rise) = false;
-    qscale *= step;
-  }
-  return qscale;
-}
-
-// A factor for the scale, from the first picture ahead with which the buffer leaves its bounds.
-double ABR_RC::FirstCorrection(const EncPicture& picture, double qscale, bool may_rise, bool may_fall) const {
-  const auto& following = picture.source->following;
-  const int count = 1 + static_cast<int>(following.size());
-  HRD_State buffer = hrd_;
-  RemovalTime removal = RemovalTime::of(picture);
-  RunningAverage anchor_cost;
-  for (int i = 0; i < count; ++i) {
-    const PictureType type = i == 0 ? picture.type : type_of(following[i - 1]);
-    const double cost = i == 0 ? cost_ : following[i - 1].sums.best_cost;
-    if (cost <= 0) return 1;
-    double scale = qscale * scale_ratio(type);
-    if (type <= kPictureP)
-      anchor_cost.add(cost, kWindow);
-    else if (anchor_cost.count > 0)
-      scale *= std::clamp(cost / anchor_cost.value / scale_ratio(type), 1.0, 1.5);
-    removal.begins_period |= type == kPictureI;
-    const double bits = 0.9 * cost * TypicalBits(type) / std::max(scale, 0.01);
-    buffer.UpdatePicture(removal, static_cast<int64_t>(bits), 0);
-
-    const double weight = static_cast<double>(count - i) / count;
-    if (may_rise && IsLow(picture, buffer, removal, i)) return 1 + 0.01 * weight;
-    if (may_fall && IsHigh(picture, buffer, i, count)) return 1 / (1 + 0.0005 * weight);
-
-    if (type == kPictureI) removal.ticks = 0;
-    removal.ticks += picture.duration_ticks;
-    removal.begins_period = false;
-  }
-  return 1;
-}
-
-// Of a picture at scale 1, in relation to its cost.
-double ABR_RC::TypicalBits(PictureType type) const {
-  if (type == kPictureI && typical_bits_[type].count > 0) return typical_bits_[type].value;
-  return typical_bits_[kPictureP].value * (type == kPictureI ? scale_ratio(type) : 1);
-}
-
-// Whether the `i`-th picture ahead leaves too little. A varying rate may use up the buffer slowly, but for
-// the sake of I pictures only if they last.
-bool ABR_RC::IsLow(const EncPicture& picture, const HRD_State& buffer, const RemovalTime& removal,
-                   int i) const {
-  const bool intra = picture.type == kPictureI;
-  if (hrd_.GetCbrFlag()) return !intra && buffer.GetFullnessBits() < 0;
-  const bool changes = outlook_.next_request == kRequestIntraCheaper || outlook_.next_intra > 0.3;
-  if (intra && !(changes && outlook_.next_still < 0.4)) return false;
-  if (removal.ticks <= 4 * picture.duration_ticks) return buffer.GetTimeBeforeRemoval() < 0;
-  return buffer.GetTimeBeforeRemoval() <
-         std::min(0.1 * buffer.GetFullTime(), hrd_.GetTimeBeforeRemoval() + Lead(picture, i));
-}
-
-// Whether bits are left over. With a varying rate, only I pictures that last take them.
-bool ABR_RC::IsHigh(const EncPicture& picture, const HRD_State& buffer, int i, int count) const {
-  if (hrd_.GetCbrFlag()) return buffer.GetFullnessRatio() > 0.9;
-  const bool lasts = outlook_.next_still > 0.4 ||
-                     (outlook_.next_intra < 0.2 && outlook_.next_request != kRequestIntraCheaper);
-  return picture.type == kPictureI && lasts && i < std::min(intra_period(settings()), count / 2) &&
-         buffer.GetTimeBeforeRemoval() >
-             std::max(0.9 * buffer.GetFullTime(), hrd_.GetTimeBeforeRemoval() - Lead(picture, i));
-}
-
-// By how much the content may change up to the `i`-th picture ahead, as time.
-double ABR_RC::Lead(const EncPicture& picture, int i) const {
-  return 0.3 * (i + 1) * picture.duration_ticks / hrd_.GetTickRate();
 }
 
 void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) {
@@ -404,7 +294,6 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
   const double cost = intra || !hrd_.GetCbrFlag() ? cost_ : cost_average_.value;
   // Headers don't shrink with the scale. If they counted, it would rise for ever in still scenes.
   const double scaled = sums_.residual_bits + sums_.header_bits;
-  header_bits_ += bits - scaled;
   scaled_bits_ += scaled * qscale / (complexity(std::max(cost, 0.005 * cost_average_.value)) * share);
 
   const double per_cost = bits * qscale / (cost_ + 1.0);
@@ -418,7 +307,7 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
   }
   type_cost_[type].add(cost_, std::numeric_limits<int32_t>::max());
   if (type_cost_[type].count > 1 && cost_ > 0.1 * type_cost_[type].value)
-    typical_bits_[type].add(per_cost, intra ? intra_window(settings()) : kTypicalWindow);
+    typical_bits_[type].add(per_cost, intra ? intra_window(settings(), kWindow) : kTypicalWindow);
 }
 
 void ABR_RC::KeepRecord(const EncPicture& picture, const PictureSize& size) const {

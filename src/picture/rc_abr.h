@@ -38,6 +38,13 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
     bool is_last = false;  // an I picture or the end of the stream is next
   };
 
+  static constexpr int32_t kWindow = 4;  // of most averages
+  static constexpr int32_t kTypicalWindow = 8;
+
+  static PictureType type_of(const SrcPictureInfo& frame) {
+    return frame.type == kPictureB && frame.reference ? kPictureBRef : frame.type;
+  }
+
   void Observe(const EncPicture& picture) override;
   int32_t DecideQp(const EncPicture& picture, bool replay) override;
 
@@ -89,7 +96,6 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
   // Of all pictures so far.
   int32_t coded_ = 0;
   double spent_bits_ = 0, spent_ticks_ = 0;
-  double header_bits_ = 0;  // outside the macroblocks
   double scaled_bits_ = 0;  // of the macroblocks in relation to costs, at scale 1
 
   double intra_weight_ = 1;     // of the last I picture's bits

@@ -11,10 +11,6 @@ double growth(int32_t from_qp, int32_t to_qp) {
   return std::clamp(std::exp2((to_qp - from_qp) / 6.0), 0.5, 5.0);
 }
 
-double intra_divisor(const InternalSettings& settings) {
-  return settings.MaxIntraPeriod > 0 ? std::clamp(0.15 * settings.MaxIntraPeriod, 1.0, 1.4) : 1.4;
-}
-
 }  // namespace
 
 void TQM_RC::Observe(const EncPicture& picture) {
@@ -37,7 +33,7 @@ int32_t TQM_RC::DecideQp(const EncPicture& picture, bool) {
 }
 
 double TQM_RC::IntraQscale() const {
-  const double divisor = intra_divisor(settings());
+  const double divisor = std::clamp(0.15 * intra_period(settings()), 1.0, 1.4);
   if (qps_.weight == 0) return qscale_from_qp(kPictureB, settings().QuantP / divisor);
   return qscale_from_qp(kPictureP, qps_.value()) / divisor;
 }

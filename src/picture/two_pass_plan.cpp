@@ -103,7 +103,7 @@ double TwoPassPlan::blended_complexity(int32_t i, std::span<const double> bits_a
 void TwoPassPlan::search(double wanted_bits) {
   constexpr int kTrials = 60;
   double fineness = 1, low = 0, high = 0;  // finenesses that take too few and too many bits
-  double last_share = 0;  // with the buffer
+  double last_share = 0;                   // with the buffer
   bool with_buffer = false;
   for (int trial = 0; trial < kTrials; ++trial) {
     const double share = total_bits(fineness, with_buffer) / wanted_bits;
@@ -189,7 +189,7 @@ double TwoPassPlan::smoothed(int32_t i) {
 // I pictures stay close to the P pictures around them; in short groups they may be coarser.
 double TwoPassPlan::smoothed_intra(int32_t i) {
   const Picture& picture = pictures_[i];
-  const double period = params_->settings.MaxIntraPeriod > 0 ? params_->settings.MaxIntraPeriod : 301;
+  const double period = intra_period(params_->settings);
   const int32_t next = next_intra(i);
   double& scale = scales_[i];
   scale *= std::clamp(2 - (next - i) / period, 1.0, 1.5);
@@ -251,24 +251,25 @@ double TwoPassPlan::for_buffer(int32_t i, const HRD_State& buffer) const {
   if (!buffer.IsEnabled()) return 1;
   const auto full = static_cast<double>(buffer.GetCpbSize());
   HRD_State ahead = buffer;
-  double bits = 0, filler = 0, correction = 1;
+  double bits = 0, filler = 0, deficit = 0;
   for (int32_t j = i; j < std::min(size(), i + horizon_); ++j) {
     const double next = predict_bits(pictures_[j], pictures_[j].qscale);
-    bits += next;
     // Pictures turn out larger than predicted, so something has to stay.
     ahead.UpdatePicture(pictures_[j].removal(), std::llround(next), buffer.GetCpbSize() / 8);
+    const bool low = ahead.GetDeficitBits() > 0;
+    if (deficit > 0 && !low) break;
+    bits += next;
     filler += static_cast<double>(ahead.GetFillerBits());
-    const auto deficit = static_cast<double>(ahead.GetDeficitBits());
-    const double fullness = ahead.GetFullnessBits();
     if (filler > 0) {
-      if (fullness < 0.5 * full) break;
-    } else if (deficit > 0) {
-      correction = std::max(correction, 1 + 1.1 * deficit / bits);
-    } else if (correction > 1 || (fullness > 0.95 * full && !buffer.GetCbrFlag())) {
+      if (ahead.GetFullnessBits() < 0.5 * full) break;
+    } else if (low) {
+      deficit = std::max(deficit, static_cast<double>(ahead.GetDeficitBits()));
+    } else if (ahead.GetFullnessBits() > 0.95 * full && !buffer.GetCbrFlag()) {
       break;  // behind a full buffer nothing is left of what is saved now
     }
   }
-  return filler > 0 ? std::max(bits / (bits + filler), 0.3) : correction;
+  const double change = filler > 0 ? filler : -1.1 * deficit;
+  return bits / std::clamp(bits + change, bits / 32, 4 * bits);
 }
 
 double TwoPassPlan::clamped(const Picture& picture, double qscale) const {

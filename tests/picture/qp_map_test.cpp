@@ -1,0 +1,86 @@
+#include "picture/qp_map.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "inque/queue_fixture.h"
+
+namespace h264out {
+namespace {
+
+// 4x3 macroblocks.
+std::vector<int> map_of(const std::function<void(InternalSettings&)>& change, int32_t qp,
+                        const std::vector<uint16_t>& masking, const std::vector<double>& ratios = {}) {
+  InternalSettings settings = quick_settings();
+  const auto params = std::make_shared<CodingParams>(std::pmr::get_default_resource());
+  *params = *coding_params(settings);
+  change(params->settings);
+  SourceFrame source(std::pmr::get_default_resource());
+  source.masking = masking.data();
+  source.masking_mean = 100;
+  source.activity_ratios = ratios.data();
+  EncPicture picture;
+  picture.params = params;
+  picture.source = &source;
+  std::pmr::vector<int8_t> map(12);
+  ComputePictureMap(picture, qp, map);
+  return {map.begin(), map.end()};
+}
+
+TEST(QpMap, FollowsTheMaskingValues) {
+  const std::vector<uint16_t> masking = {100, 0, 255, 100, 100, 100, 100, 100, 100, 100, 100, 100};
+  const auto none = [](InternalSettings&) {};
+  EXPECT_EQ(map_of(none, 30, masking), std::vector<int>(12, 30));
+  const auto luma = [](InternalSettings& s) { s.MaskingStrength[0] = 100; };
+  EXPECT_EQ(map_of(luma, 30, masking), (std::vector<int>{30, 24, 40, 30, 30, 30, 30, 30, 30, 30, 30, 30}));
+  const auto narrow = [](InternalSettings& s) {
+    s.MaskingStrength[1] = -100;
+    s.QuantMin = 28;
+    s.QuantMax = 35;
+  };
+  EXPECT_EQ(map_of(narrow, 30, masking)[1], 28);
+  EXPECT_EQ(map_of(narrow, 30, masking)[2], 35);
+  EXPECT_EQ(map_of(narrow, 40, masking)[2], 40) << "the picture's own QP is always allowed";
+}
+
+TEST(QpMap, SmoothsComplexity) {
+  std::vector<uint16_t> masking(12, 100);
+  masking[5] = 220;  // with neighbours on all sides
+  const auto map = map_of([](InternalSettings& s) { s.MaskingStrength[2] = 100; }, 30, masking);
+  EXPECT_EQ(map, (std::vector<int>{30, 31, 30, 30, 31, 32, 31, 30, 30, 31, 30, 30}));
+}
+
+TEST(QpMap, ReachesAsFarAsTheSyntax) {
+  std::vector<uint16_t> masking(12, 0);
+  masking[0] = 255;
+  const auto wide = [](int depth) {
+    return [depth](InternalSettings& s) {
+      s.MaskingStrength[0] = 100;
+      s.BitDepthLuma = depth;
+      s.QuantMin = 0;
+    };
+  };
+  // A mean far from the values.
+  EXPECT_GE(map_of(wide(8), 30, masking)[1], 30 - 13);
+  EXPECT_LE(map_of(wide(8), 30, masking)[0], 30 + 12);
+}
+
+TEST(QpMap, IntraFormatsSpreadAroundThePictureQp) {
+  std::vector<double> ratios(12, 1.0);
+  ratios[0] = 2;
+  ratios[1] = 100;
+  const std::vector<uint16_t> unused(12);
+  const auto strength = [](int32_t percent) {
+    return [percent](InternalSettings& s) {
+      s.RCMode = kIntraSize;
+      s.MaskingStrength[2] = percent;
+    };
+  };
+  EXPECT_EQ(map_of(strength(40), 30, unused, ratios),
+            (std::vector<int>{34, 34, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30}));
+  EXPECT_EQ(map_of(strength(40), 16, unused, ratios), std::vector<int>(12, 16));
+}
+
+}  // namespace
+}  // namespace h264out

@@ -1,0 +1,175 @@
+#include "picture/rate_control.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "picture/simulated_encoder.h"
+#include "picture/stats_store.h"
+
+namespace h264out {
+namespace {
+
+using test::CodedPicture;
+using test::SimulatedEncoder;
+
+constexpr int32_t kRate = 800'000;
+
+InternalSettings rate_settings(RateMode mode) {
+  InternalSettings settings;
+  settings.RCMode = mode;
+  settings.AvgBitrate = kRate;
+  settings.HssRate = mode == kConstantRate ? kRate : 2 * kRate;
+  settings.CpbSize = settings.HssRate;
+  settings.CpbFullnessUnits = 0;
+  settings.CpbFullness = 90;
+  settings.MaxIntraPeriod = 31;
+  settings.BFramesCount = 2;
+  return settings;
+}
+
+std::shared_ptr<const CodingParams> cif(const InternalSettings& settings) {
+  return coding_params(settings, 352, 288);
+}
+
+std::vector<int32_t> costs(std::initializer_list<std::pair<int, int32_t>> scenes) {
+  std::vector<int32_t> result;
+  for (const auto& [frames, cost] : scenes) result.insert(result.end(), frames, cost);
+  return result;
+}
+
+double rate_of(const std::vector<CodedPicture>& pictures) {
+  const auto add = [](int64_t sum, const CodedPicture& p) { return sum + p.bits; };
+  return static_cast<double>(std::accumulate(pictures.begin(), pictures.end(), int64_t{0}, add)) * 25 /
+         static_cast<double>(pictures.size());
+}
+
+double average_qp(const std::vector<CodedPicture>& pictures, size_t begin, size_t end) {
+  double sum = 0;
+  for (size_t i = begin; i < end; ++i) sum += pictures[i].qp;
+  return sum / static_cast<double>(end - begin);
+}
+
+TEST(RateControl, KeepsTheAverageRate) {
+  const auto video = costs({{400, 60'000}, {300, 20'000}, {400, 120'000}, {400, 50'000}});
+  for (const auto& [mode, tolerance] : {std::pair(kConstantRate, 0.03), std::pair(kVariableRate, 0.1)}) {
+    const auto pictures = SimulatedEncoder(cif(rate_settings(mode))).code(video);
+    EXPECT_NEAR(rate_of(pictures), kRate, tolerance * kRate) << mode;
+    EXPECT_LT(average_qp(pictures, 500, 700), average_qp(pictures, 800, 1100)) << mode;
+  }
+}
+
+// Still pictures leave bits over, which must not spoil what follows.
+TEST(RateControl, RecoversFromStillScenes) {
+  const auto video = costs({{300, 60'000}, {600, 0}, {300, 60'000}});
+  for (RateMode mode : {kConstantRate, kVariableRate}) {
+    const auto pictures = SimulatedEncoder(cif(rate_settings(mode))).code(video);
+    EXPECT_LT(average_qp(pictures, 1000, 1200), average_qp(pictures, 100, 300) + 3) << mode;
+  }
+}
+
+class KeptInMemory final : public StatsStore {
+ public:
+  KeptInMemory() : StatsStore(std::pmr::get_default_resource()) {}
+  std::vector<uint8_t> bytes;
+
+ private:
+  void write(std::span<const uint8_t> more) override { bytes.insert(bytes.end(), more.begin(), more.end()); }
+};
+
+TEST(RateControl, SecondPassGivesHardScenesTheirBits) {
+  const auto video = costs({{600, 15'000}, {600, 150'000}});
+  InternalSettings settings = rate_settings(kVariableRate);
+  settings.HssRate = 4 * kRate;
+  settings.CpbSize = 8 * kRate;
+  settings.Pass = 1;
+  KeptInMemory first;
+  const auto once = SimulatedEncoder(cif(settings), &first).code(video);
+
+  settings.Pass = 2;
+  KeptInMemory second;
+  ASSERT_TRUE(second.load(first.bytes));
+  const auto twice = SimulatedEncoder(cif(settings), &second).code(video);
+  EXPECT_NEAR(rate_of(twice), kRate, 0.02 * kRate);
+  const auto gap = [](const auto& p) { return average_qp(p, 700, 1200) - average_qp(p, 100, 600); };
+  EXPECT_LT(gap(twice), gap(once) - 3);
+}
+
+TEST(RateControl, GoesOnWhereThePlanEnds) {
+  InternalSettings settings = rate_settings(kConstantRate);
+  settings.Pass = 1;
+  KeptInMemory first;
+  SimulatedEncoder(cif(settings), &first).code(costs({{200, 50'000}}));
+  settings.Pass = 2;
+  KeptInMemory second;
+  ASSERT_TRUE(second.load(first.bytes));
+  const auto pictures = SimulatedEncoder(cif(settings), &second).code(costs({{1000, 50'000}}));
+  EXPECT_NEAR(rate_of(pictures), kRate, 0.03 * kRate);
+}
+
+TEST(RateControl, QuantiserRatiosFollowTheContentSlowly) {
+  InternalSettings settings = rate_settings(kQuantiserRatio);
+  settings.UseNalHRD = 0;
+  settings.QuantI = settings.QuantP = settings.QuantB = 28;
+  const auto pictures = SimulatedEncoder(cif(settings)).code(costs({{100, 30'000}, {100, 500'000}}));
+  int32_t last = -1, least = 51, most = 0;
+  for (const CodedPicture& picture : pictures) {
+    if (picture.type != kPictureP) continue;
+    if (last >= 0) {
+      EXPECT_LE(std::abs(picture.qp - last), 4);
+    }
+    last = picture.qp;
+    least = std::min(least, last);
+    most = std::max(most, last);
+  }
+  EXPECT_GT(most, least + 4);
+}
+
+TEST(RateControl, IntraFormatsFillTheirPictures) {
+  InternalSettings settings;
+  settings.VideoType = 19;  // 462,848 bytes at 29.97 frames per second
+  settings.TimeScale = 30000;
+  settings.NumUnitsInTick = 1001;
+  settings.QuantI = 20;
+  const auto params = coding_params(settings, 1920, 1080);
+  SimulatedEncoder encoder(params);
+  const auto pictures = encoder.code(costs({{100, 1'500'000}, {100, 4'000'000}}));
+  EXPECT_GE(pictures[0].qp, 20);
+  for (size_t i = 0; i < pictures.size(); ++i) {
+    ASSERT_LE(pictures[i].bits / 8, 462'848 - 9216) << i;
+    if (i % 100 > 20) {
+      EXPECT_GT(pictures[i].bits / 8, 462'848 / 2) << i;
+    }
+  }
+  EXPECT_EQ(encoder.control().GetPaddingBytes(8 * 400'000), 62'848);
+  EXPECT_EQ(encoder.control().GetPaddingBytes(8 * 500'000), 0);
+}
+
+TEST(RateControl, ChoosesTheNextQpByTheExcess) {
+  const struct {
+    bool live;
+    int32_t qp, bits, excess;
+    int32_t new_qp, extra_bits;
+  } cases[] = {
+      {false, 30, 1000, 200, 32, 0},  {true, 30, 1000, 200, 32, 0},   {false, 50, 1000, 200, 51, 0},
+      {false, 51, 1000, 200, 52, 0},  {false, 20, 1000, 5000, 51, 0},  // more than the slices have
+      {false, 20, 10'000, 9000, 33, 0}, {false, 30, 1000, -500, 29, 0}, {false, 0, 1000, -500, 0, 500},
+      {true, 30, 1000, -500, 30, 500}, {true, 30, 1000, -8, 30, 48},    // no smaller filler
+  };
+  for (const auto& c : cases) {
+    InternalSettings settings = quick_settings();
+    settings.LiveMode = c.live;
+    const auto control = RateControl::create(coding_params(settings), nullptr, std::pmr::get_default_resource());
+    PictureSize size;
+    size.slice_bits = size.total_bits = c.bits;
+    SizeChecks checks;
+    checks.excess = c.excess;
+    int32_t qp = c.qp;
+    control->ReencodeStep(qp, size, checks);
+    EXPECT_EQ(qp, c.new_qp) << c.qp << " " << c.excess;
+    EXPECT_EQ(checks.extra_bits, c.extra_bits) << c.qp << " " << c.excess;
+  }
+}
+
+}  // namespace
+}  // namespace h264out

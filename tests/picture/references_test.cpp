@@ -1,0 +1,171 @@
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <functional>
+
+#include "inque/queue_fixture.h"
+#include "picture/decoder_references.h"
+#include "picture/dpb.h"
+#include "picture/enc_queue.h"
+#include "runtime/cpu.h"
+
+namespace h264out {
+namespace {
+
+using test::DecoderReferences;
+
+DecoderReferences::Entry entry(const DpbPicture& reference) {
+  return {reference.frame_num, (reference.id - 1) % 3 - 1};
+}
+
+// Takes pictures from the input queue through both rooms as the loop does, several at a time, beside a
+// decoder.
+class Road {
+ public:
+  Road(const InternalSettings& settings, int in_flight)
+      : params_(coding_params(settings)),
+        source_(params_, in_flight),
+        queue_(params_, *source_.queue, in_flight + 1, memory_),
+        dpb_(params_, in_flight, cpu_level(0), memory_),
+        decoder_(params_->seq.max_num_ref_frames),
+        in_flight_(static_cast<size_t>(in_flight)) {}
+
+  void code(int frames) {
+    TestPicture picture;
+    for (int i = 0; i < frames; ++i) {
+      picture.request.type_request = i % 17 == 16 ? kRequestIdr : i % 11 == 10 ? kRequestIntra : kRequestNone;
+      ASSERT_EQ(source_.queue->PutFrame(picture.request), src_queue_c::kOk);
+      take();
+    }
+    source_.queue->Flush();
+    take();
+    EXPECT_EQ(pictures_, frames * (params_->seq.field_pic_coding ? 2 : 1));
+  }
+
+ private:
+  void take() {
+    while (queue_.Peek()) {
+      EncPicture& picture = *queue_.NextPicture();
+      picture.recon = dpb_.GetPictureBuffer(picture);
+      for (const EncPicture* earlier : flying_) {
+        EXPECT_FALSE(refers_to(*earlier, *picture.recon->frame)) << "picture " << pictures_;
+      }
+      dpb_.PreparePicture(picture);
+      check_lists(picture);
+      dpb_.StorePicture(picture);
+      EXPECT_TRUE(decoder_.store(picture)) << "picture " << pictures_;
+      ++pictures_;
+      flying_.push_back(&picture);
+      if (flying_.size() < in_flight_) continue;
+      queue_.ReleasePicture(flying_.front());
+      flying_.pop_front();
+    }
+    if (!source_.queue->Ended()) return;
+    for (EncPicture* picture : flying_) queue_.ReleasePicture(picture);
+    flying_.clear();
+  }
+
+  static bool refers_to(const EncPicture& picture, const DpbPicture& frame) {
+    for (const RefLists& refs : picture.refs)
+      for (int l = 0; l < 2; ++l)
+        for (int i = 0; i < refs.count[l]; ++i)
+          if (refs.list[l][i]->frame == &frame) return true;
+    return false;
+  }
+
+  void check_lists(const EncPicture& picture) {
+    if (picture.type == kPictureI) return;
+    const auto initial = decoder_.initial_lists(picture);
+    const RefLists& refs = picture.refs[picture.is_field()];
+    EXPECT_GT(refs.count[0], 0);
+    for (int l = 0; l < (picture.type == kPictureP ? 1 : 2); ++l) {
+      const DecoderReferences::List& expected = l == 0 ? initial.first : initial.second;
+      for (int i = 0; i < refs.count[l]; ++i) {
+        const DecoderReferences::Entry chosen = entry(*refs.list[l][i]);
+        EXPECT_TRUE(decoder_.has(chosen)) << "picture " << pictures_ << " list " << l << " entry " << i;
+        if (picture.list_modified[l]) continue;
+        ASSERT_LT(static_cast<size_t>(i), expected.size());
+        EXPECT_EQ(chosen, expected[i]) << "picture " << pictures_ << " list " << l << " entry " << i;
+      }
+    }
+  }
+
+  std::pmr::memory_resource* const memory_ = std::pmr::get_default_resource();
+  std::shared_ptr<const CodingParams> params_;
+  QueueUnderTest source_;
+  CEncQueue queue_;
+  CDPBQueue dpb_;
+  DecoderReferences decoder_;
+  const size_t in_flight_;
+  std::deque<EncPicture*> flying_;
+  int pictures_ = 0;
+};
+
+// Unless a picture says that its lists are modified, they are those of a decoder; and a decoder always has
+// what they refer to.
+TEST(References, AreThoseOfADecoder) {
+  const struct {
+    const char* name;
+    std::function<void(InternalSettings&)> change;
+  } kinds[] = {
+      {"P", [](auto& s) { s.BFramesCount = 0; }},
+      {"B", [](auto& s) { s.BFramesCount = 2; }},
+      {"referenced B", [](auto& s) { s.BFramesCount = 3, s.BFramesReference = 1; }},
+      {"pyramid", [](auto& s) { s.BFramesCount = 7, s.BFramesReference = s.PyramidCoding = 1; }},
+      {"pyramid, one active",
+       [](auto& s) {
+         s.BFramesCount = 3, s.BFramesReference = s.PyramidCoding = 1;
+         s.MaxL0Active = s.MaxL1Active = 0;
+       }},
+      {"isolated groups", [](auto& s) { s.BFramesCount = 1, s.IsolatedGops = 1; }},
+      {"leading B", [](auto& s) { s.BFramesCount = 2, s.LeadingBFrames = 1; }},
+      {"constrained", [](auto& s) { s.BFramesCount = 2, s.ConstrainedME = 1; }},
+  };
+  for (const auto& kind : kinds)
+    for (int interlace = 0; interlace < 3; ++interlace)
+      for (int in_flight : {1, 3}) {
+        SCOPED_TRACE(std::string(kind.name) + ", interlace mode " + std::to_string(interlace) + ", " +
+                     std::to_string(in_flight) + " in flight");
+        InternalSettings settings = quick_settings();
+        settings.InterlaceMode = interlace;
+        settings.TopFieldFirst = in_flight == 1;
+        settings.NumRefFrames = 5;
+        settings.MaxIntraPeriod = 0;
+        kind.change(settings);
+        Road(settings, in_flight).code(70);
+      }
+}
+
+TEST(References, NearestPicturesComeFirst) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 3;
+  settings.BFramesReference = 1;
+  const auto params = coding_params(settings);
+  QueueUnderTest source(params);
+  CEncQueue queue(params, *source.queue, 2, std::pmr::get_default_resource());
+  CDPBQueue dpb(params, 1, cpu_level(0), std::pmr::get_default_resource());
+  TestPicture frame;
+  for (int i = 0; i < 9; ++i) source.queue->PutFrame(frame.request);
+  source.queue->Flush();
+
+  std::string lists;
+  while (queue.Peek()) {
+    EncPicture& picture = *queue.NextPicture();
+    picture.recon = dpb.GetPictureBuffer(picture);
+    dpb.PreparePicture(picture);
+    lists += std::to_string(picture.poc / 2) + ":";
+    for (int l = 0; l < 2; ++l) {
+      for (int i = 0; i < picture.refs[0].count[l]; ++i)
+        lists += " " + std::to_string(picture.refs[0].list[l][i]->poc / 2);
+      lists += l == 0 ? " |" : "\n";
+    }
+    dpb.StorePicture(picture);
+    queue.ReleasePicture(&picture);
+  }
+  EXPECT_EQ(lists,
+            "0: |\n4: 0 |\n2: 0 | 4 0\n1: 0 | 2 4 0\n3: 2 0 | 4 2 0\n"
+            "8: 4 0 |\n6: 4 0 | 8 4 0\n5: 4 | 6 8 4\n7: 6 4 | 8 6 4\n");
+}
+
+}  // namespace
+}  // namespace h264out

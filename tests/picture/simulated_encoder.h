@@ -1,0 +1,112 @@
+// Video that exists only as costs, and an encoder that turns them into bits, to try rate control on.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <random>
+#include <vector>
+
+#include "inque/queue_fixture.h"
+#include "picture/rate_control.h"
+
+namespace h264out::test {
+
+struct CodedPicture {
+  PictureType type;
+  int32_t qp;
+  int64_t bits;
+  int passes;
+};
+
+class SimulatedEncoder {
+ public:
+  explicit SimulatedEncoder(std::shared_ptr<const CodingParams> params, StatsStore* stats = nullptr)
+      : params_(std::move(params)),
+        control_(RateControl::create(params_, stats, std::pmr::get_default_resource())) {}
+
+  // Codes frames of these costs: an I picture at the intra period, and two B pictures before every P.
+  std::vector<CodedPicture> code(const std::vector<int32_t>& costs) {
+    const int32_t period = params_->settings.MaxIntraPeriod;
+    const auto info = [&](size_t i) {
+      SrcPictureInfo frame;
+      const auto place = static_cast<int32_t>(i) % period;
+      const bool b_pictures = params_->settings.BFramesCount > 0;
+      frame.type = place == 0 ? kPictureI : b_pictures && place % 3 != 1 ? kPictureB : kPictureP;
+      frame.sums.best_cost = costs[i];
+      frame.sums.inter_mbs = params_->mb_map.area;
+      return frame;
+    };
+    std::vector<CodedPicture> coded;
+    for (size_t i = 0; i < costs.size(); ++i) {
+      SourceFrame source(std::pmr::get_default_resource());
+      const SrcPictureInfo frame = info(i);
+      source.sums = frame.sums;
+      for (size_t next = i + 1; next < std::min(i + 50, costs.size()); ++next)
+        source.following.push_back(info(next));
+      source.more_follow = costs.size() - i > 50;
+      coded.push_back(code(frame.type, source, static_cast<uint32_t>(i)));
+    }
+    return coded;
+  }
+
+  const RateControl& control() const { return *control_; }
+
+ private:
+  CodedPicture code(PictureType type, SourceFrame& source, uint32_t number) {
+    EncPicture picture;
+    picture.params = params_;
+    picture.source = &source;
+    picture.type = type;
+    picture.flags = kPicFrame | (type == kPictureI ? kPicIdr | kPicBufferingPeriod : 0);
+    picture.coding_number = 2 * number;
+    picture.display_number = static_cast<int32_t>(2 * number);
+    picture.duration_ticks = 2;
+    picture.ticks_since_bp = ticks_;
+    ticks_ = (type == kPictureI ? 0 : ticks_) + 2;
+
+    CodedPicture coded{type, control_->StartPicture(picture, false), 0, 0};
+    SizeChecks checks;
+    for (PictureSize size;;) {
+      const RcSliceStats slice = slice_of(type, source.sums.best_cost, coded.qp);
+      control_->ResetPictureStats(coded.qp);
+      control_->AddSliceStats(slice);
+      size.slice_bits = slice.residual_bits + slice.header_bits + 200;
+      size.total_bits = size.slice_bits + 300;
+      size.more_follow = source.more_follow;
+      size.frames_known = static_cast<int32_t>(source.following.size());
+      ++coded.passes;
+      picture.recode_count = static_cast<uint32_t>(coded.passes - 1);
+      checks.excess = control_->CheckPictureSize(picture, size);
+      const int32_t qp = coded.qp;
+      if (checks.excess != 0) control_->ReencodeStep(coded.qp, size, checks);
+      if (checks.excess <= 0 || coded.qp > 51) {
+        coded.qp = qp;
+        coded.bits = size.total_bits;
+        control_->EndPicture(picture, size, true);
+        return coded;
+      }
+      checks.qp_rose |= coded.qp > qp;
+    }
+  }
+
+  // I pictures take more than their cost says, since it is that of the best prediction.
+  RcSliceStats slice_of(PictureType type, int32_t cost, int32_t qp) {
+    static constexpr double kBitsPerCost[4] = {12, 4, 1.5, 2.5};
+    const double noise = std::uniform_real_distribution(0.8, 1.25)(random_);
+    const double bits = noise * cost * kBitsPerCost[type] * std::exp2((12 - qp) / 6.5);
+    const auto mbs = static_cast<uint32_t>(params_->mb_map.area);
+    RcSliceStats slice;
+    slice.residual_bits = static_cast<uint32_t>(0.8 * bits);
+    slice.header_bits = static_cast<uint32_t>(0.2 * bits) + mbs / 4;
+    (type == kPictureI ? slice.intra_mbs : slice.coded_mbs) = mbs;
+    slice.qp_sum = mbs * static_cast<uint32_t>(qp);
+    return slice;
+  }
+
+  const std::shared_ptr<const CodingParams> params_;
+  const Owned<RateControl> control_;
+  std::minstd_rand random_{1};
+  uint32_t ticks_ = 0;
+};
+
+}  // namespace h264out::test
