@@ -250,6 +250,7 @@ double TwoPassPlan::run_through_buffer() {
 double TwoPassPlan::for_buffer(int32_t i, const HRD_State& buffer) const {
   if (!buffer.IsEnabled()) return 1;
   const auto full = static_cast<double>(buffer.GetCpbSize());
+  constexpr int32_t kShortest = 12;  // pictures that share in what one of them lacks
   HRD_State ahead = buffer;
   double bits = 0, filler = 0, deficit = 0;
   for (int32_t j = i; j < std::min(size(), i + horizon_); ++j) {
@@ -257,7 +258,7 @@ double TwoPassPlan::for_buffer(int32_t i, const HRD_State& buffer) const {
     // Pictures turn out larger than predicted, so something has to stay.
     ahead.UpdatePicture(pictures_[j].removal(), std::llround(next), buffer.GetCpbSize() / 8);
     const bool low = ahead.GetDeficitBits() > 0;
-    if (deficit > 0 && !low) break;
+    if (deficit > 0 && !low && j >= i + kShortest) break;
     bits += next;
     filler += static_cast<double>(ahead.GetFillerBits());
     if (filler > 0) {

@@ -1,6 +1,7 @@
 #include "settings/settings_text.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -26,7 +27,7 @@ class SettingsTextFile : public testing::Test {
   }
   void TearDown() override { std::filesystem::remove(path_); }
 
-  const std::string path_ = testing::TempDir() + "h264out_settings_text_test";
+  const std::string path_ = testing::TempDir() + "h264out_settings_" + std::to_string(getpid());
   SettingsFile file_;
 };
 
