@@ -193,8 +193,8 @@ const std::string kFields = "--structure 1 ";
 INSTANTIATE_TEST_SUITE_P(Buffer, AverageRate,
                          testing::Values(LongRun{"Constant", kConstant, 1000, {""}, 3, 3},
                                          LongRun{"ConstantFields", kConstant + kFields, 2000, {""}, 3, 3},
-                                         LongRun{"Variable", kVariable, 1000, {""}, 10, 5},
-                                         LongRun{"VariableFields", kVariable + kFields, 2000, {""}, 10, 5},
+                                         LongRun{"Variable", kVariable, 1000, {""}, 15, 8},
+                                         LongRun{"VariableFields", kVariable + kFields, 2000, {""}, 15, 8},
                                          LongRun{
                                              "TwoPasses", kVariable, 1000, {"--pass 1", "--pass 2"}, 2, 2}),
                          [](const auto& info) { return info.param.name; });
