@@ -252,25 +252,28 @@ double TwoPassPlan::for_buffer(int32_t i, const HRD_State& buffer) const {
   const auto full = static_cast<double>(buffer.GetCpbSize());
   constexpr int32_t kShortest = 12;  // pictures that share in what one of them lacks
   HRD_State ahead = buffer;
-  double bits = 0, filler = 0, deficit = 0;
+  double bits = 0, filler = 0;
+  double deficit = 0, bits_to_deficit = 0;
   for (int32_t j = i; j < std::min(size(), i + horizon_); ++j) {
     const double next = predict_bits(pictures_[j], pictures_[j].qscale);
+    bits += next;
     // Pictures turn out larger than predicted, so something has to stay.
     ahead.UpdatePicture(pictures_[j].removal(), std::llround(next), buffer.GetCpbSize() / 8);
-    const bool low = ahead.GetDeficitBits() > 0;
-    if (deficit > 0 && !low && j >= i + kShortest) break;
-    bits += next;
+    const auto lacking = static_cast<double>(ahead.GetDeficitBits());
     filler += static_cast<double>(ahead.GetFillerBits());
     if (filler > 0) {
       if (ahead.GetFullnessBits() < 0.5 * full) break;
-    } else if (low) {
-      deficit = std::max(deficit, static_cast<double>(ahead.GetDeficitBits()));
-    } else if (ahead.GetFullnessBits() > 0.95 * full && !buffer.GetCbrFlag()) {
+    } else if (lacking > deficit || (deficit > 0 && j < i + kShortest)) {
+      deficit = std::max(deficit, lacking);
+      bits_to_deficit = bits;
+    } else if ((deficit > 0 && lacking == 0) ||
+               (ahead.GetFullnessBits() > 0.95 * full && !buffer.GetCbrFlag())) {
       break;  // behind a full buffer nothing is left of what is saved now
     }
   }
-  const double change = filler > 0 ? filler : -1.1 * deficit;
-  return bits / std::clamp(bits + change, bits / 32, 4 * bits);
+  if (filler > 0) return std::max(bits / (bits + filler), 0.25);
+  if (deficit > 0) return bits_to_deficit / std::max(bits_to_deficit - 1.1 * deficit, bits_to_deficit / 32);
+  return 1;
 }
 
 double TwoPassPlan::clamped(const Picture& picture, double qscale) const {
