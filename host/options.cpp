@@ -35,7 +35,7 @@ INPUT is a .y4m file or raw frames, OUTPUT an H.264 stream; - is standard input 
   --messages FILE       the side messages: access unit, id, size, 32-bit words
 )";
 
-int32_t parse_number(const std::string& text, const std::string& what, int32_t min, int32_t max) {
+int64_t parse_number(const std::string& text, const std::string& what, int64_t min, int64_t max) {
   char* end = nullptr;
   double value = std::strtod(text.c_str(), &end);
   const std::string unit = end;
@@ -46,7 +46,7 @@ int32_t parse_number(const std::string& text, const std::string& what, int32_t m
   if (!whole) throw Failure(what + ": '" + text + "' is not a whole number");
   if (value < min || value > max)
     throw Failure(what + " takes " + std::to_string(min) + " to " + std::to_string(max) + ", not " + text);
-  return static_cast<int32_t>(value);
+  return static_cast<int64_t>(value);
 }
 
 namespace {
@@ -57,8 +57,10 @@ std::pair<int32_t, int32_t> parse_pair(const std::string& text, char separator, 
   const size_t at = text.find(separator);
   if (at == std::string::npos && !second) throw Failure(what + ": '" + text + "' has no '" + separator + "'");
   const int32_t max = std::numeric_limits<int32_t>::max();
-  return {parse_number(text.substr(0, at), what, 1, max),
-          at == std::string::npos ? *second : parse_number(text.substr(at + 1), what, 1, max)};
+  const auto number = [&](const std::string& part) {
+    return static_cast<int32_t>(parse_number(part, what, 1, max));
+  };
+  return {number(text.substr(0, at)), at == std::string::npos ? *second : number(text.substr(at + 1))};
 }
 
 // Four characters, or three and a byte value behind a backslash.
@@ -73,13 +75,13 @@ using Setter = std::function<void(Options&, const std::string& name, const std::
 
 Setter number(std::optional<int32_t> Options::*member, int32_t min, int32_t max) {
   return [=](Options& o, const std::string& name, const std::string& value) {
-    o.*member = parse_number(value, name, min, max);
+    o.*member = static_cast<int32_t>(parse_number(value, name, min, max));
   };
 }
 
 Setter number(int32_t Options::*member, int32_t min, int32_t max) {
   return [=](Options& o, const std::string& name, const std::string& value) {
-    o.*member = parse_number(value, name, min, max);
+    o.*member = static_cast<int32_t>(parse_number(value, name, min, max));
   };
 }
 

@@ -40,8 +40,7 @@ struct Options {
 Options parse_options(std::span<const char* const> arguments);
 
 // A whole number: decimal, also with k or M behind it, or hexadecimal. `what` names it in the Failure.
-int32_t parse_number(const std::string& text, const std::string& what,
-                     int32_t min = std::numeric_limits<int32_t>::min(),
-                     int32_t max = std::numeric_limits<int32_t>::max());
+int64_t parse_number(const std::string& text, const std::string& what, int64_t min = INT32_MIN,
+                     int64_t max = INT32_MAX);
 
 extern const char* const kUsage;

@@ -22,7 +22,7 @@ ReconstructionWriter::ReconstructionWriter(const std::string& name, const Encode
   first_.plane[2] = picture_.data() + luma_size + chroma_size;
   first_.line_size[0] = luma;
   first_.line_size[1] = first_.line_size[2] = chroma;
-  if (depth == 8) {
+  if (depth <= 8) {
     first_.fourcc = is_422 ? H264OUT_FOURCC_I422 : H264OUT_FOURCC_I420;
   } else {
     // These hold Cr before Cb.

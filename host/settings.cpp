@@ -51,12 +51,13 @@ void set_bitrate(EncoderSettings& settings, int32_t bitrate) {
 }
 
 void set_value(void* field, int32_t, const std::string& text, const std::string& name) {
-  const int32_t value = parse_number(text, name);
+  const auto value = static_cast<int32_t>(parse_number(text, name));
   std::memcpy(field, &value, sizeof value);
 }
 
 void set_value(void* field, uint32_t, const std::string& text, const std::string& name) {
-  set_value(field, int32_t{}, text, name);
+  const auto value = static_cast<uint32_t>(parse_number(text, name, INT32_MIN, UINT32_MAX));
+  std::memcpy(field, &value, sizeof value);
 }
 
 void set_value(void* field, uint8_t, const std::string& text, const std::string& name) {

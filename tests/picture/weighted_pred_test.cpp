@@ -1,0 +1,93 @@
+#include "picture/weighted_pred.h"
+
+#include <gtest/gtest.h>
+
+#include "inque/queue_fixture.h"
+#include "runtime/cpu.h"
+
+namespace h264out {
+namespace {
+
+// A picture that shows its reference at other brightness: samples of the reference become a * x + b.
+class Fade {
+ public:
+  explicit Fade(PictureType type) : params_(coding_params(settings())), source_(std::pmr::get_default_resource()) {
+    const size_t samples = static_cast<size_t>(params_->luma.alloc_size);
+    for (auto* plane : {&now_, &then_, &weighted_}) plane->assign(samples, 0);
+    for (size_t i = 0; i < samples; ++i) then_[i] = static_cast<uint8_t>(60 + i * 7 % 100);
+    chroma_.assign(static_cast<size_t>(params_->chroma.alloc_size), 128);
+    source_.type_request = kRequestWeighted;
+    reference_.planes = planes(then_);
+    reference_.weighted_y = first(weighted_);
+    picture_.params = params_;
+    picture_.source = &source_;
+    picture_.source_planes = planes(now_);
+    picture_.type = type;
+    picture_.flags = kPicFrame;
+    picture_.refs[0].list[0][0] = &reference_;
+  }
+
+  const WeightTables& weights(double a, int b) {
+    for (size_t i = 0; i < now_.size(); ++i) now_[i] = static_cast<uint8_t>(a * then_[i] + b + 0.5);
+    const WeightEstimator estimator(cpu_level(0));
+    estimator.measure(picture_.source_planes, *params_, false, picture_.source_stats);
+    estimator.measure(reference_.planes, *params_, false, reference_.stats);
+    estimator.estimate(picture_, 0, 0);
+    return picture_.weights;
+  }
+
+  // Of the plane that the search uses, margins included, against the picture itself.
+  int largest_difference() const {
+    int largest = 0;
+    for (size_t i = 0; i < now_.size(); ++i) largest = std::max(largest, std::abs(now_[i] - weighted_[i]));
+    return largest;
+  }
+
+ private:
+  static InternalSettings settings() {
+    InternalSettings settings = quick_settings();
+    settings.WeightedPred = 1;
+    return settings;
+  }
+  uint8_t* first(std::vector<uint8_t>& plane) const {
+    return plane.data() + params_->luma.margin * (params_->luma.stride + 1);
+  }
+  Planes planes(std::vector<uint8_t>& luma) {
+    uint8_t* chroma = chroma_.data() + params_->chroma.margin * (params_->chroma.stride + 1);
+    return {first(luma), chroma, chroma};
+  }
+
+  const std::shared_ptr<const CodingParams> params_;
+  std::vector<uint8_t> now_, then_, weighted_, chroma_;
+  SourceFrame source_;
+  DpbPicture reference_;
+  EncPicture picture_;
+};
+
+TEST(WeightedPrediction, FindsTheChangeOfBrightness) {
+  const struct {
+    double a;
+    int b;
+    int weight, offset;
+  } cases[] = {{1, 0, 32, 0}, {0.5, 0, 16, 0}, {1, 20, 32, 20}, {0.75, 40, 24, 40}, {1.5, -20, 48, -20}};
+  for (const auto& c : cases) {
+    Fade fade(kPictureP);
+    const WeightTables& weights = fade.weights(c.a, c.b);
+    EXPECT_NEAR(weights.luma_weight[0][0], c.weight, 1) << c.a << " " << c.b;
+    EXPECT_NEAR(weights.luma_offset[0][0], c.offset, 4) << c.a << " " << c.b;
+    EXPECT_EQ(weights.used, c.a != 1 || c.b != 0);
+    if (weights.used) {
+      EXPECT_LE(fade.largest_difference(), 5) << c.a << " " << c.b;
+    }
+  }
+}
+
+// Two weights may add up to 128 (8.4.2.3).
+TEST(WeightedPrediction, LimitsWeightsThatMeetInPairs) {
+  EXPECT_GT(Fade(kPictureP).weights(0.02, 100).luma_offset[0][0], 90);
+  Fade dark(kPictureB);
+  EXPECT_LE(dark.weights(1.55, 0).luma_weight[0][0], 64);
+}
+
+}  // namespace
+}  // namespace h264out
