@@ -114,7 +114,7 @@ void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair)
   mb.address = address;
   mb.field = picture.is_field() || field_pair;
   mb.bottom_field = picture.is_bottom() || (field_pair && bottom_of_pair);
-  mb.flags = static_cast<uint32_t>(mb.slice_index) << kMbSliceShift | (mb.field ? kMbField : 0);
+  mb.flags = static_cast<uint32_t>(mb.slice_index) << kMbSliceShift | (mb.field ? uint32_t{kMbField} : 0);
   find_neighbours(mb, column);
   mb.refs = &picture.refs[field_pair ? 1 + bottom_of_pair : mb.field];
   for (QuantParams* quant : {&mb.quant4x4, &mb.quant8x8, &mb.quant_chroma[0], &mb.quant_chroma[1]})
