@@ -38,7 +38,11 @@ struct Sad {
   template <int W, typename Pixel, typename Other>
   static uint32_t measure(const Block<W, Pixel>& a, const Other& b, int height) {
     LaneSum sum;
-    for (int y = 0; y < height; y += 16 / W) sum.add_differences(a.rows(y, 1), b.rows(y, 1));
+    constexpr int kStep = 16 / W;
+    for (int y = 0; y < height; y += 4) {
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; i += kStep) sum.add_differences(a.rows(y + i, 1), b.rows(y + i, 1));
+    }
     return sum.total();
   }
 };

@@ -27,12 +27,12 @@ class DecoderReferences {
     const bool is_p = picture.type == kPictureP;
     for (const Frame& frame : frames_) {
       if (!picture.is_field() && !(frame.marked[0] && frame.marked[1])) continue;
-      const bool earlier = is_p || (picture.is_field() ? frame.poc() <= picture.poc : frame.poc() < picture.poc);
+      const bool earlier =
+          is_p || (picture.is_field() ? frame.poc() <= picture.poc : frame.poc() < picture.poc);
       (earlier ? before : behind).push_back(frame);
     }
-    std::ranges::sort(before, std::greater(), [is_p](const Frame& f) {
-      return is_p ? static_cast<int64_t>(f.frame_num) : f.poc();
-    });
+    std::ranges::sort(before, std::greater(),
+                      [is_p](const Frame& f) { return is_p ? static_cast<int64_t>(f.frame_num) : f.poc(); });
     std::ranges::sort(behind, std::less(), &Frame::poc);
     List lists[2];
     for (int l = 0; l < (is_p ? 1 : 2); ++l) {

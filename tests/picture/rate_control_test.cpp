@@ -151,15 +151,16 @@ TEST(RateControl, ChoosesTheNextQpByTheExcess) {
     int32_t qp, bits, excess;
     int32_t new_qp, extra_bits;
   } cases[] = {
-      {false, 30, 1000, 200, 32, 0},  {true, 30, 1000, 200, 32, 0},   {false, 50, 1000, 200, 51, 0},
-      {false, 51, 1000, 200, 52, 0},  {false, 20, 1000, 5000, 51, 0},  // more than the slices have
+      {false, 30, 1000, 200, 32, 0},    {true, 30, 1000, 200, 32, 0},   {false, 50, 1000, 200, 51, 0},
+      {false, 51, 1000, 200, 52, 0},    {false, 20, 1000, 5000, 51, 0},  // more than the slices have
       {false, 20, 10'000, 9000, 33, 0}, {false, 30, 1000, -500, 29, 0}, {false, 0, 1000, -500, 0, 500},
-      {true, 30, 1000, -500, 30, 500}, {true, 30, 1000, -8, 30, 48},    // no smaller filler
+      {true, 30, 1000, -500, 30, 500},  {true, 30, 1000, -8, 30, 48},  // no smaller filler
   };
   for (const auto& c : cases) {
     InternalSettings settings = quick_settings();
     settings.LiveMode = c.live;
-    const auto control = RateControl::create(coding_params(settings), nullptr, std::pmr::get_default_resource());
+    const auto control =
+        RateControl::create(coding_params(settings), nullptr, std::pmr::get_default_resource());
     PictureSize size;
     size.slice_bits = size.total_bits = c.bits;
     SizeChecks checks;

@@ -56,11 +56,11 @@ TEST(StatsStore, RefusesDamagedStatistics) {
       [](auto& b) { b[0] = 'B'; },
       [](auto& b) { b[4] = 6; },
       [](auto& b) { b[6] = 71; },
-      [](auto& b) { b[8] = 4; },                 // type
-      [](auto& b) { b[8 + 72 + 3] = 0x80; },     // type below 0
-      [](auto& b) { b[8 + 16] = 52; },           // QP
-      [](auto& b) { b[8 + 2 * 72 + 28] = 0; },   // duration
-      [](auto& b) { b[8 + 43] = 0xFF; },         // bits
+      [](auto& b) { b[8] = 4; },                // type
+      [](auto& b) { b[8 + 72 + 3] = 0x80; },    // type below 0
+      [](auto& b) { b[8 + 16] = 52; },          // QP
+      [](auto& b) { b[8 + 2 * 72 + 28] = 0; },  // duration
+      [](auto& b) { b[8 + 43] = 0xFF; },        // bits
   };
   for (const auto& damage : damages) {
     std::vector<uint8_t> bytes = good.bytes;
@@ -80,7 +80,8 @@ TEST(TwoPassPlan, TakesAnyPlausibleStatistics) {
   int planned = 0;
   for (int run = 0; run < 3000; ++run) {
     std::vector<uint8_t> bytes = good.bytes;
-    for (int i = 0; i < 6; ++i) bytes[8 + random() % (bytes.size() - 8)] = static_cast<uint8_t>(random() >> 8);
+    for (int i = 0; i < 6; ++i)
+      bytes[8 + random() % (bytes.size() - 8)] = static_cast<uint8_t>(random() >> 8);
     KeptInMemory store;
     if (!store.load(bytes)) continue;
     settings.RCMode = run % 2 == 0 ? kVariableRate : kConstantRate;

@@ -11,7 +11,8 @@ namespace {
 // A picture that shows its reference at other brightness: samples of the reference become a * x + b.
 class Fade {
  public:
-  explicit Fade(PictureType type) : params_(coding_params(settings())), source_(std::pmr::get_default_resource()) {
+  explicit Fade(PictureType type)
+      : params_(coding_params(settings())), source_(std::pmr::get_default_resource()) {
     const size_t samples = static_cast<size_t>(params_->luma.alloc_size);
     for (auto* plane : {&now_, &then_, &weighted_}) plane->assign(samples, 0);
     for (size_t i = 0; i < samples; ++i) then_[i] = static_cast<uint8_t>(60 + i * 7 % 100);
