@@ -181,6 +181,15 @@ struct ResidualKernels {
                   uint32_t available, int max);
   void (*try_8x8)(IntraTrials<Pixel, 8>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
                   uint32_t available, int max);
+
+  // Squared errors of the 8x8 quadrants between two packed 16x16 blocks.
+  void (*quadrant_errors)(uint32_t errors[4], const Pixel* a, const Pixel* b);
+
+  // About what the levels of a coded macroblock cost, in 1 / 8 of a bit: luma by 8x8 quadrant, without the DC
+  // levels of I_16x16. The levels of an 8x8 transform are `whole8x8` with CABAC, `split8x8` with CAVLC.
+  void (*luma_bits)(uint32_t bits[4], const BlkCodeJob<Pixel>& job, bool whole8x8, bool split8x8);
+  uint32_t (*dc_bits)(const BlkCodeJob<Pixel>& job);  // of the DC levels of I_16x16
+  uint32_t (*chroma_bits)(const ChromaCodeJob<Pixel>& job, int blocks);
 };
 
 // The kernels of a processor level, for uint8_t and uint16_t.

@@ -1,5 +1,6 @@
 #include "residual/code_block.inl"
 #include "residual/intra.inl"
+#include "residual/measure.inl"
 
 namespace h264out::H264OUT_LEVEL {
 
@@ -19,6 +20,10 @@ extern constexpr ResidualKernels<Pixel> kResidualKernels = {
     .filter_8x8_edge = filter_8x8_edge<Pixel>,
     .try_4x4 = try_modes<4, Pixel>,
     .try_8x8 = try_modes<8, Pixel>,
+    .quadrant_errors = quadrant_errors<Pixel>,
+    .luma_bits = luma_bits<Pixel>,
+    .dc_bits = dc_bits<Pixel>,
+    .chroma_bits = chroma_bits<Pixel>,
 };
 
 template const ResidualKernels<uint8_t> kResidualKernels<uint8_t>;

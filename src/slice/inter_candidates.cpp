@@ -49,19 +49,6 @@ Pel* samples_of(SliceMbContext<Pel>& mb, Lists used) {
 }
 
 template <class Pel>
-void take_derived(SliceMbContext<Pel>& mb) {
-  InterCandidate& inter = mb.inter.trial();
-  inter.motion = mb.derived;
-  inter.shape = mb.derived.uniform() ? kPart16x16 : kPart8x8;
-  for (int list = 0; list < 2; ++list)
-    for (int q = 0; q < 4; ++q) {
-      const int ref = mb.derived.ref[list][q];
-      inter.predictor[list][q] = ref >= 0 ? mb.predictor[list][ref] : MotionVector{};
-    }
-  predict_from(mb, mb.prediction[3]);
-}
-
-template <class Pel>
 void remember_vectors(SliceMbContext<Pel>& mb, const Motion& motion) {
   MbSearchHint& hint = mb.records.hints[static_cast<size_t>(mb.address)];
   for (int list = 0; list < 2; ++list) hint.mv16x16[list] = motion.mv[list][0];
@@ -98,10 +85,10 @@ constexpr PartLayout kLayout[4] = {{2, 2}, {2, 1}, {1, 2}, {1, 1}};
 // Searches the partitions of a shape one after the other, until their costs reach `limit`. Leaves the
 // candidate in `inter` and its samples in `out`.
 template <class Pel>
-uint32_t search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t start_cost, uint32_t limit,
-                      InterCandidate& inter, Pel* out) {
+uint32_t search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t limit, InterCandidate& inter,
+                      Pel* out) {
   const auto [width8, height8] = kLayout[shape];
-  uint32_t sum = start_cost;
+  uint32_t sum = shape == kPart8x8 ? static_cast<uint32_t>(4 * mb.lambda_pred) << mb.is_b : 0;  // sub_mb_type
   inter.shape = shape;
   for (int y8 = 0; y8 < 2; y8 += height8)
     for (int x8 = 0; x8 < 2; x8 += width8) {
@@ -128,27 +115,30 @@ uint32_t search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t start_c
   return sum;
 }
 
-template <class Pel>
-uint32_t coded_cost(const SliceMbContext<Pel>& mb) {
-  return static_cast<uint32_t>(std::min<uint64_t>(
-      uint64_t{static_cast<uint32_t>(mb.lambda_mode)} * mb.best_bits << mb.on.hadamard, kNoCost));
-}
-
-template <class Pel>
-uint32_t quadrants_cost(const SliceMbContext<Pel>& mb) {
-  return static_cast<uint32_t>(4 * mb.lambda_pred) << mb.is_b;
-}
-
 }  // namespace
 
 template <class Pel>
-void choose_inter_16x16(SliceMbContext<Pel>& mb, bool& derived) {
+void take_derived(SliceMbContext<Pel>& mb) {
+  InterCandidate& inter = mb.inter.trial();
+  inter.motion = mb.derived;
+  inter.shape = mb.derived.uniform() ? kPart16x16 : kPart8x8;
+  for (int list = 0; list < 2; ++list)
+    for (int q = 0; q < 4; ++q) {
+      const int ref = mb.derived.ref[list][q];
+      inter.predictor[list][q] = ref >= 0 ? mb.predictor[list][ref] : MotionVector{};
+    }
+  predict_from(mb, mb.prediction[3]);
+}
+
+template <class Pel>
+WholeChoice choose_inter_16x16(SliceMbContext<Pel>& mb) {
   predict_vectors(mb, 0, 0, 2, 2);
-  uint32_t best = derived_cost(mb);
-  if (sizeof(Pel) == 1) best = smooth_penalty(mb, best);
-  derived = true;
+  uint32_t derived = derived_cost(mb);
+  if (sizeof(Pel) == 1) derived = smooth_penalty(mb, derived);
   choose_starts_16x16(mb);
-  if (best > mb.pred_stop_cost[0]) {
+  WholeChoice choice = WholeChoice::kDerived;
+  uint32_t best = derived;
+  if (derived > mb.pred_stop_cost[0]) {
     WholeSearch search;
     search_partition(mb, 0, 0, 2, 2, search.match);
     for (int list = 0; list < mb.lists(); ++list)
@@ -156,36 +146,35 @@ void choose_inter_16x16(SliceMbContext<Pel>& mb, bool& derived) {
     const uint32_t both = mb.is_b ? smooth_penalty(mb, bipredict(mb, search.refined, 0, 0, 2, 2)) : kNoCost;
     uint32_t cost;
     const Lists used = cheapest(search.refined, both, cost);
-    if (cost < best) {
+    if (cost < derived) {
+      // Not sending a vector can make up for some difference.
+      choice = derived < kNoCost && derived / 5 * 4 <= cost ? WholeChoice::kEither : WholeChoice::kSearched;
       best = cost;
-      derived = false;
       InterCandidate& inter = mb.inter.trial();
       inter.shape = kPart16x16;
       set_part(mb, inter, used, search.refined, 0, 2, 2);
       predict_from(mb, samples_of(mb, used));
     }
   }
-  if (derived) take_derived(mb);
+  if (choice == WholeChoice::kDerived) take_derived(mb);
   mb.best_pred_cost = std::min(mb.best_pred_cost, best);
   remember_vectors(mb, mb.inter.trial().motion);
+  return choice;
 }
 
 template <class Pel>
 bool choose_partitions(SliceMbContext<Pel>& mb) {
-  const uint32_t bound = mb.on.fast_partitions ? mb.best_pred_cost : kNoCost;
-  const uint32_t limit = mb.on.fast_partitions ? std::min(bound, coded_cost(mb) / 4) : kNoCost;
   choose_starts_partitions(mb);
-  uint32_t best = bound;
+  uint32_t best = mb.on.fast_partitions ? mb.best_pred_cost : kNoCost;
   bool found = false;
   InterCandidate inter;
   alignas(64) Pel samples[256];
-  for (int shape = mb.on.partitions > 1 ? kPart8x8 : kPart8x16; shape >= kPart16x8; --shape) {
-    const uint32_t sum = search_shape(mb, static_cast<PartShape>(shape), 0, limit, inter, samples);
-    if (sum >= limit && shape == kPart8x8) return false;  // nothing in this macroblock moves by itself
-    const uint32_t total = sum + (shape == kPart8x8 ? quadrants_cost(mb) : 0);
-    if (total >= limit) continue;
-    // The last shape below the limit is taken: of those, larger parts cost fewer bits.
-    best = total;
+  for (const PartShape shape : {kPart16x8, kPart8x16, kPart8x8}) {
+    // Where halves don't move by themselves, quadrants hardly do.
+    if (shape == kPart8x8 && (mb.on.partitions < 2 || !found)) continue;
+    const uint32_t cost = search_shape(mb, shape, best, inter, samples);
+    if (cost >= best) continue;
+    best = cost;
     found = true;
     mb.inter.trial() = inter;
     mb.pixel->copy.packed[kWidth16](mb.prediction[3], samples);
@@ -248,13 +237,9 @@ bool try_both_lists(SliceMbContext<Pel>& mb, const WholeSearch& search) {
 
 template <class Pel>
 bool try_partitions(SliceMbContext<Pel>& mb, PartShape shape) {
-  uint32_t limit = kNoCost;
-  if (mb.on.fast_partitions)
-    limit = std::min(static_cast<uint32_t>(uint64_t{17} * mb.best_pred_cost / 16),
-                     static_cast<uint32_t>(uint64_t{5} * coded_cost(mb) / 16));
+  const uint32_t limit = mb.on.fast_partitions ? mb.best_pred_cost + mb.best_pred_cost / 16 : kNoCost;
   choose_starts_partitions(mb);
-  const uint32_t sum = search_shape(mb, shape, shape == kPart8x8 ? quadrants_cost(mb) : 0, limit,
-                                    mb.inter.trial(), mb.prediction[3]);
+  const uint32_t sum = search_shape(mb, shape, limit, mb.inter.trial(), mb.prediction[3]);
   if (sum >= limit) return false;
   predict_from(mb, mb.prediction[3]);
   mb.best_pred_cost = std::min(mb.best_pred_cost, sum);
@@ -271,7 +256,8 @@ void take_still(SliceMbContext<Pel>& mb) {
 }
 
 #define H264OUT_INSTANTIATE(Pel)                                          \
-  template void choose_inter_16x16(SliceMbContext<Pel>&, bool&);          \
+  template WholeChoice choose_inter_16x16(SliceMbContext<Pel>&);          \
+  template void take_derived(SliceMbContext<Pel>&);                       \
   template bool choose_partitions(SliceMbContext<Pel>&);                  \
   template bool try_derived(SliceMbContext<Pel>&);                        \
   template bool search_whole(SliceMbContext<Pel>&, WholeSearch&);         \

@@ -14,10 +14,16 @@ struct WholeSearch {
   ListPrediction refined[2];
 };
 
-// Fast way: skipped or direct, one list, the other, or both, whichever predicts best. `derived` is set for
-// the first.
+// Fast way: skipped or direct, one list, the other, or both, whichever predicts best.
+enum class WholeChoice {
+  kDerived,   // the candidate has the motion of a skipped or direct macroblock
+  kSearched,  // it has a motion of its own
+  kEither,    // so it has, but the derived motion is nearly as good: it can be had from take_derived()
+};
 template <class Pel>
-void choose_inter_16x16(SliceMbContext<Pel>& mb, bool& derived);
+WholeChoice choose_inter_16x16(SliceMbContext<Pel>& mb);
+template <class Pel>
+void take_derived(SliceMbContext<Pel>& mb);
 // Fast way: partitions, if any shape predicts better than the whole.
 template <class Pel>
 bool choose_partitions(SliceMbContext<Pel>& mb);

@@ -20,22 +20,34 @@ constexpr bool has(uint32_t available, uint32_t needs) {
   return (available & needs) == needs;
 }
 
-// The mode that a decoder expects (8.3.1.1, 8.3.2.1).
+// The modes of the 4x4 blocks of a macroblock, and of those to the left and above, from which a decoder
+// predicts modes (8.3.1.1, 8.3.2.1).
 template <class Pel>
-int expected_mode(const SliceMbContext<Pel>& mb, const uint8_t own_modes[16], int x, int y) {
-  int expected = 8;
-  for (const BlockLocation at : {locate(mb, x - 1, y), locate(mb, x, y - 1)}) {
-    if (at.address < 0) return kDc;
-    if (at.address == mb.address) {
-      expected = std::min<int>(expected, own_modes[block_index(at.x, at.y)]);
-      continue;
+class ModeMap {
+ public:
+  explicit ModeMap(const SliceMbContext<Pel>& mb) {
+    for (int i = 0; i < 4; ++i) {
+      mode_[1 + i][0] = around(mb, locate(mb, -1, 4 * i));
+      mode_[0][1 + i] = around(mb, locate(mb, 4 * i, -1));
     }
-    const MbInfo& other = mb.records.info[static_cast<size_t>(at.address)];
-    if (mb.picture->pps->constrained_intra_pred_flag && (other.flags & kMbIntra) == 0) return kDc;
-    expected = std::min<int>(expected, other.intra_mode[block_index(at.x, at.y)]);
   }
-  return expected;
-}
+
+  int expected(int x, int y) const {
+    const int a = mode_[1 + y][x], b = mode_[y][1 + x];
+    return a < 0 || b < 0 ? kDc : std::min(a, b);
+  }
+  void set(int x, int y, int mode) { mode_[1 + y][1 + x] = static_cast<int8_t>(mode); }
+
+ private:
+  static int8_t around(const SliceMbContext<Pel>& mb, const BlockLocation& at) {
+    if (at.address < 0) return -1;
+    const MbInfo& other = mb.records.info[static_cast<size_t>(at.address)];
+    if (mb.picture->pps->constrained_intra_pred_flag && (other.flags & kMbIntra) == 0) return -1;
+    return static_cast<int8_t>(other.intra_mode[block_index(at.x, at.y)]);
+  }
+
+  int8_t mode_[5][5];
+};
 
 template <class Pel, int N>
 struct NxN;
@@ -101,12 +113,14 @@ void choose_intra_chroma(SliceMbContext<Pel>& mb) {
   const uint32_t available = intra_availability(mb).parts;
   IntraEdge<Pel> edge[2];
   for (int c = 0; c < 2; ++c) load_edge(mb, c + 1, edge[c]);
+  // With half a column to the left, some decoders take every mode for DC.
+  const bool half_left = available & kEdgeLeft && !has(available, kEdgeLeft);
 
   // Two pairs of buffers: one holds the best prediction, the other takes the next trial.
   int free = 0;
   uint32_t best = UINT32_MAX;
   for (const WholeMode mode : kChromaModes) {
-    if (!has(available, mode.needs)) continue;
+    if (!has(available, mode.needs) || (half_left && mode.mode != kChromaDc)) continue;
     uint32_t cost = 0;
     for (int c = 0; c < 2; ++c) {
       Pel* const out = mb.chroma_prediction[free][c];
@@ -140,7 +154,7 @@ bool choose_intra_16x16(SliceMbContext<Pel>& mb) {
     candidate.mode16x16 = mode.mode;
     free ^= 1;
   }
-  if (mb.on.fast_intra && mb.best_pred_cost < kNoCost && 2 * mb.best_pred_cost < best) return false;
+  if (mb.on.fast_intra && mb.best_pred_cost < kNoCost && mb.best_pred_cost < best) return false;
   candidate.job.pred = mb.prediction[free ^ 1];
   mb.residual->code_i16x16(candidate.job, mb.quant4x4);
   return true;
@@ -158,20 +172,22 @@ bool choose_intra_nxn(SliceMbContext<Pel>& mb) {
   job.cbp = 0;
   job.nz_mask = 0;
   job.dc_nonzero = false;
+  ModeMap<Pel> modes(mb);
   for (int y = 0; y < kBlocks; ++y)
     for (int x = 0; x < kBlocks; ++x) {
       IntraEdge<Pel> edge;
-      const uint32_t available = load_block_edge(mb, around, job.recon, N, x, y, edge);
+      const uint32_t available = load_block_edge<N>(mb, around, job.recon, x, y, edge);
       const Pel* const source = mb.source[0] + N * x + 16 * N * y;
       IntraTrials<Pel, N> trials;
       NxN<Pel, N>::predict(mb, trials, source, edge, available);
-      const int expected = expected_mode(mb, candidate.intra_mode, N * x, N * y);
+      const int expected = modes.expected(kStep * x, kStep * y);
       int32_t cost;
       const int mode = cheapest_mode<Pel, N>(mb, trials, source, expected, cost);
       if (mb.on.fast_intra && cost > static_cast<int32_t>(share)) return false;
       for (int by = 0; by < kStep; ++by)
         for (int bx = 0; bx < kStep; ++bx) {
           const int block = block_index(kStep * x + bx, kStep * y + by);
+          modes.set(kStep * x + bx, kStep * y + by, mode);
           candidate.intra_mode[block] = static_cast<uint8_t>(mode);
           candidate.intra_mode_pred[block] = static_cast<uint8_t>(expected);
         }

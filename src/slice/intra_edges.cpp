@@ -1,11 +1,11 @@
 #include "slice/intra_edges.h"
 
+#include <cstring>
+
 #include "slice/mb_setup.h"
 
 namespace h264out {
 namespace {
-
-enum { kA, kB, kC, kD };
 
 // Constrained intra prediction sees only intra macroblocks.
 template <class Pel>
@@ -43,10 +43,11 @@ void load_edge(const SliceMbContext<Pel>& mb, int component, IntraEdge<Pel>& edg
   for (int y = 0; y < height; ++y) edge.left(y) = first[y * step - 1];
 }
 
-template <class Pel>
+template <int N, class Pel>
 uint32_t load_block_edge(const SliceMbContext<Pel>& mb, const IntraAvailability& around, const Pel* recon,
-                         int size, int x, int y, IntraEdge<Pel>& edge) {
-  const int last = 16 / size - 1, px = x * size, py = y * size;
+                         int x, int y, IntraEdge<Pel>& edge) {
+  constexpr int kLast = 16 / N - 1;
+  const int px = x * N, py = y * N;
   const ptrdiff_t step = mb.step[0];
   const Pel* const plane = mb.recon[0];
   const Pel* const above = y > 0 ? recon + (py - 1) * 16 + px : plane - step + px;
@@ -61,28 +62,33 @@ uint32_t load_block_edge(const SliceMbContext<Pel>& mb, const IntraAvailability&
                       : x > 0 ? (around.parts & kEdgeTop) != 0
                               : (around.parts & kEdgeCorner) != 0;
   // Blocks that are decoded later have no samples yet (6.4.3).
-  const bool right = y == 0      ? (x < last ? (around.parts & kEdgeTop) != 0 : around.above_right)
-                     : size == 8 ? x == 0
-                     : x < last  ? (x & y & 1) == 0
+  const bool right = y == 0      ? (x < kLast ? (around.parts & kEdgeTop) != 0 : around.above_right)
+                     : N == 8    ? x == 0
+                     : x < kLast ? (x & y & 1) == 0
                                  : false;
 
-  std::copy_n(above, size, &edge.top(0));
+  std::memcpy(&edge.top(0), above, N * sizeof(Pel));
   if (right)
-    std::copy_n(above + size, size, &edge.top(size));
+    std::memcpy(&edge.top(N), above + N, N * sizeof(Pel));
   else
-    std::fill_n(&edge.top(size), size, edge.top(size - 1));
-  for (int i = 0; i < size; ++i) edge.left(i) = left[i * left_step];
+    std::fill_n(&edge.top(N), N, edge.top(N - 1));
+  for (int i = 0; i < N; ++i) edge.left(i) = left[i * left_step];
   edge.corner() = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
 
-  const bool has = x > 0 || has_left(py);
-  return (top ? kEdgeTop : 0) | (corner ? kEdgeCorner : 0) | (has ? kEdgeLeft : 0);
+  uint32_t available = 0;
+  if (top) available |= kEdgeTop;
+  if (corner) available |= kEdgeCorner;
+  if (x > 0 || has_left(py)) available |= kEdgeLeft;
+  return available;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                           \
-  template IntraAvailability intra_availability(const SliceMbContext<Pel>&);                               \
-  template void load_edge(const SliceMbContext<Pel>&, int, IntraEdge<Pel>&);                               \
-  template uint32_t load_block_edge(const SliceMbContext<Pel>&, const IntraAvailability&, const Pel*, int, \
-                                    int, int, IntraEdge<Pel>&);
+#define H264OUT_INSTANTIATE(Pel)                                                                         \
+  template IntraAvailability intra_availability(const SliceMbContext<Pel>&);                             \
+  template void load_edge(const SliceMbContext<Pel>&, int, IntraEdge<Pel>&);                             \
+  template uint32_t load_block_edge<4>(const SliceMbContext<Pel>&, const IntraAvailability&, const Pel*, \
+                                       int, int, IntraEdge<Pel>&);                                       \
+  template uint32_t load_block_edge<8>(const SliceMbContext<Pel>&, const IntraAvailability&, const Pel*, \
+                                       int, int, IntraEdge<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -17,10 +17,10 @@ IntraAvailability intra_availability(const SliceMbContext<Pel>& mb);
 template <class Pel>
 void load_edge(const SliceMbContext<Pel>& mb, int component, IntraEdge<Pel>& edge);
 
-// The edge of a luma block of `size` samples in column x and row y of such blocks, and what of it is
+// The edge of a luma block of NxN samples in column x and row y of such blocks, and what of it is
 // available. Blocks of the macroblock itself are taken from `recon`.
-template <class Pel>
+template <int N, class Pel>
 uint32_t load_block_edge(const SliceMbContext<Pel>& mb, const IntraAvailability& around, const Pel* recon,
-                         int size, int x, int y, IntraEdge<Pel>& edge);
+                         int x, int y, IntraEdge<Pel>& edge);
 
 }  // namespace h264out

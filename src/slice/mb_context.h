@@ -7,6 +7,7 @@
 
 #include "bitstream/slice_data.h"
 #include "h264/mb_info.h"
+#include "pixel/dct8x8.h"
 #include "pixel/kernels.h"
 #include "records/picture.h"
 #include "residual/kernels.h"
@@ -82,6 +83,7 @@ struct DecisionSwitches {
   int subpel;      // 0 whole, 1 half, 2 quarter samples
   int partitions;  // 0 none, 1 halves, 2 also quadrants
   bool intra16x16, intra8x8, intra4x4;
+  bool transform8x8, transform4x4;  // of inter macroblocks
 };
 
 // Vectors allowed for a macroblock, in whole samples.
@@ -97,26 +99,33 @@ struct MotionWindow {
   }
 };
 
+// Neighbouring macroblocks, or pairs in MBAFF pictures: left, above, above right, above left.
+enum { kMbA, kMbB, kMbC, kMbD };
+
 // A neighbouring location: its macroblock and the 4x4 block inside it. Not available: address -1.
 struct BlockLocation {
   int32_t address = -1;
   uint8_t x = 0, y = 0;
 };
 
-// What the search of the macroblock as a whole leaves for its partitions, by list: the lowest SAD that each
-// part had, and the reference in which.
-struct PartRecords {
-  struct Part {
-    int16_t ref;
-    uint16_t sad;
-  };
-  Part whole, part[8];  // 8x8 quadrants in raster order, left and right half, upper and lower half
+// What the search of the macroblock as a whole leaves for one of its parts: the reference that fits best.
+struct PartRecord {
+  int16_t ref;
+  uint16_t sad;
 };
 
 // Whole-sample vectors to begin a search with.
 struct SearchStart {
   MotionVector vector[8];
   int count = 0;
+};
+
+// A half-sample area and the whole-sample vector for which it was made; reference -1: none.
+template <class Pel>
+struct HalfSampleArea {
+  MotionVector vector{};
+  int ref = -1;
+  alignas(64) Pel samples[(kAreaMaxHeight + kAreaExtraRows) * kAreaPitch];
 };
 
 template <class Pel>
@@ -129,6 +138,7 @@ struct SliceMbContext {
   int slice_index = 0;
   const PixelKernels<Pel>* pixel = nullptr;
   const ResidualKernels<Pel>* residual = nullptr;
+  const Dct8x8Kernels<Pel>* dct = nullptr;
   MbRecords records;
   MbMotion* motion = nullptr;  // of the reconstructed picture
   SliceSyntax syntax;
@@ -150,7 +160,7 @@ struct SliceMbContext {
   bool bottom_field = false;
   bool force_intra = false;
   uint32_t flags = 0;         // MbFlags that don't depend on the decision
-  int32_t neighbour[4] = {};  // macroblocks A, B, C, D; -1: not available
+  int32_t neighbour[4] = {};  // by kMbA to kMbD; -1: not available
   const RefLists* refs = nullptr;
   ptrdiff_t step[2] = {};  // from row to row of luma and chroma planes
   Pel* recon[3] = {};      // first sample in the reconstructed planes
@@ -184,9 +194,11 @@ struct SliceMbContext {
   MotionVector predictor[2][kMaxRefs];  // of the partition at hand, by list and reference
   SearchStart start[2][4];              // by list and reference, the last one for all further references
   uint32_t min_neighbour_cost = 0;
-  PartRecords found[2];
-  alignas(64) Pel prediction[4][256];            // list 0, list 1, both, and the one that is coded
-  alignas(64) Pel plain_prediction[2][256];      // of the two lists without weights
+  PartRecord found[2][8];  // 8x8 quadrants in raster order, left and right half, upper and lower half
+  alignas(64) Pel prediction[4][256];   // list 0, list 1, both, and the one that is coded
+  const Pel* plain_prediction[2] = {};  // of the lists, without weights
+  alignas(64) Pel unweighted[2][256];   // where they stand if there are weights
+  HalfSampleArea<Pel> area[3];          // of the whole macroblock by list, and of the partition at hand
   alignas(64) Pel chroma_prediction[2][2][256];  // by list and component
 };
 

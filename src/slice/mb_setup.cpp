@@ -10,8 +10,6 @@
 namespace h264out {
 namespace {
 
-enum { kA, kB, kC, kD };
-
 DecisionSwitches switches(const CodingParams& params, const EncPicture& picture) {
   const InternalSettings& s = params.settings;
   const bool reference = picture.is(kPicReference);
@@ -31,6 +29,13 @@ DecisionSwitches switches(const CodingParams& params, const EncPicture& picture)
   on.intra16x16 = (intra ? s.EnableIntra_16x16 : s.EnableInter_16x16) != 0;
   on.intra8x8 = (intra ? s.EnableIntra_8x8 : s.EnableInter_8x8) != 0;
   on.intra4x4 = (intra ? s.EnableIntra_4x4 : s.EnableInter_4x4) != 0;
+  on.transform8x8 = s.TransformType >= 1;
+  on.transform4x4 = s.TransformType <= 1;
+  // Where vectors are whole samples, speed is what counts: one transform will do.
+  if (on.subpel == 0 && on.fast_inter && on.fast_intra && on.transform8x8) {
+    on.transform4x4 = false;
+    on.intra4x4 &= intra || !on.intra8x8;
+  }
   // Intra refresh needs at least one kind.
   if (!on.intra16x16 && !on.intra8x8 && !on.intra4x4)
     (s.TransformType == 2 ? on.intra8x8 : on.intra16x16) = true;
@@ -114,7 +119,8 @@ void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair)
   mb.address = address;
   mb.field = picture.is_field() || field_pair;
   mb.bottom_field = picture.is_bottom() || (field_pair && bottom_of_pair);
-  mb.flags = static_cast<uint32_t>(mb.slice_index) << kMbSliceShift | (mb.field ? uint32_t{kMbField} : 0);
+  mb.flags = static_cast<uint32_t>(mb.slice_index) << kMbSliceShift;
+  if (mb.field) mb.flags |= kMbField;
   find_neighbours(mb, column);
   mb.refs = &picture.refs[field_pair ? 1 + bottom_of_pair : mb.field];
   for (QuantParams* quant : {&mb.quant4x4, &mb.quant8x8, &mb.quant_chroma[0], &mb.quant_chroma[1]})
@@ -181,15 +187,7 @@ void set_qp(SliceMbContext<Pel>& mb, int qp) {
 }
 
 template <class Pel>
-BlockLocation locate(const SliceMbContext<Pel>& mb, int x, int y) {
-  const auto block = [](int32_t address, int px, int py) {
-    return BlockLocation{address, static_cast<uint8_t>((px & 15) >> 2), static_cast<uint8_t>(py >> 2)};
-  };
-  if (!mb.mbaff) {
-    if (x >= 0 && y >= 0) return x < 16 ? block(mb.address, x, y) : BlockLocation{};
-    const int32_t address = mb.neighbour[y >= 0 ? kA : x < 0 ? kD : x < 16 ? kB : kC];
-    return address < 0 ? BlockLocation{} : block(address, x, y & 15);
-  }
+BlockLocation locate_in_pairs(const SliceMbContext<Pel>& mb, int x, int y) {
   const bool bottom = (mb.address & 1) != 0;
   const h264::MbaffPair pair = h264::mbaff_pair(mb.field, bottom, x, y, 16, 16);
   int32_t top = -1;
@@ -198,16 +196,16 @@ BlockLocation locate(const SliceMbContext<Pel>& mb, int x, int y) {
       top = mb.address & ~1;
       break;
     case h264::MbaffPair::a:
-      top = mb.neighbour[kA];
+      top = mb.neighbour[kMbA];
       break;
     case h264::MbaffPair::b:
-      top = mb.neighbour[kB];
+      top = mb.neighbour[kMbB];
       break;
     case h264::MbaffPair::c:
-      top = mb.neighbour[kC];
+      top = mb.neighbour[kMbC];
       break;
     case h264::MbaffPair::d:
-      top = mb.neighbour[kD];
+      top = mb.neighbour[kMbD];
       break;
     case h264::MbaffPair::none:
       break;
@@ -217,7 +215,8 @@ BlockLocation locate(const SliceMbContext<Pel>& mb, int x, int y) {
                               ? mb.field
                               : (mb.records.info[static_cast<size_t>(top)].flags & kMbField) != 0;
   const h264::MbaffLocation location = h264::mbaff_location(mb.field, bottom, pair_field, pair, y, 16);
-  return block(top + location.bottom, x, location.row);
+  return {top + location.bottom, static_cast<uint8_t>((x & 15) >> 2),
+          static_cast<uint8_t>(location.row >> 2)};
 }
 
 int chroma_qp(const EncPicture& picture, int component, int qp) {
@@ -232,7 +231,7 @@ int chroma_qp(const EncPicture& picture, int component, int qp) {
                               int, const SliceSyntax&);                                                     \
   template void begin_macroblock(SliceMbContext<Pel>&, int32_t, bool);                                      \
   template void set_qp(SliceMbContext<Pel>&, int);                                                          \
-  template BlockLocation locate(const SliceMbContext<Pel>&, int, int);
+  template BlockLocation locate_in_pairs(const SliceMbContext<Pel>&, int, int);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -21,8 +21,19 @@ void set_qp(SliceMbContext<Pel>& mb, int qp);
 // QPC of Cb or Cr (component 0 or 1) for a luma QP; below 0 for some deep samples.
 int chroma_qp(const EncPicture& picture, int component, int qp);
 
+template <class Pel>
+BlockLocation locate_in_pairs(const SliceMbContext<Pel>& mb, int x, int y);
+
 // The 4x4 luma block that covers a location relative to the macroblock (clause 6.4.12).
 template <class Pel>
-BlockLocation locate(const SliceMbContext<Pel>& mb, int x, int y);
+BlockLocation locate(const SliceMbContext<Pel>& mb, int x, int y) {
+  if (mb.mbaff) return locate_in_pairs(mb, x, y);
+  if (x >= 16 && y >= 0) return {};
+  const int32_t address = y >= 0 ? (x >= 0 ? mb.address : mb.neighbour[kMbA])
+                                 : mb.neighbour[x < 0    ? kMbD
+                                                : x < 16 ? kMbB
+                                                         : kMbC];
+  return {address, static_cast<uint8_t>((x & 15) >> 2), static_cast<uint8_t>((y & 15) >> 2)};
+}
 
 }  // namespace h264out

@@ -20,7 +20,7 @@ template <class Pel>
 class WholeSampleSearch {
  public:
   WholeSampleSearch(SliceMbContext<Pel>& mb, const Pel* source, const Pel* reference, int width, int height,
-                    const uint8_t* vector_costs, MotionVector predictor, uint16_t* part_minima)
+                    const uint8_t* vector_costs, MotionVector predictor)
       : mb_(mb),
         source_(source),
         reference_(reference),
@@ -28,13 +28,12 @@ class WholeSampleSearch {
         height_(height),
         sad_(mb.pixel->sad.strided[width >> 3]),
         vector_costs_(vector_costs),
-        predictor_(predictor),
-        part_minima_(part_minima) {}
+        predictor_(predictor) {}
 
   // Returns the SAD at the best vector. A vector whose cost is below `enough` ends the search.
   uint32_t run(const SearchStart& start, bool coarse_grid, uint32_t enough, bool near_border) {
     for (int i = 0; i < start.count && best_cost_ >= enough; ++i) test(i == 0 ? predictor_ : start.vector[i]);
-    if (coarse_grid && best_cost_ > 2 * enough)
+    if (coarse_grid && best_cost_ > 4 * enough)
       for (const MotionVector v : mb_.tools->coarse_grid) {
         if (mb_.window.holds(v.x, v.y, 1)) test(v);
         if (best_cost_ < enough) break;
@@ -61,8 +60,7 @@ class WholeSampleSearch {
 
   bool test(MotionVector v) {
     const Pel* at = reference_ + v.y * step_ + v.x;
-    const uint32_t sad = part_minima_ ? mb_.pixel->sad_with_part_minima(source_, at, step_, part_minima_)
-                                      : sad_(source_, at, 16, step_, height_);
+    const uint32_t sad = sad_(source_, at, 16, step_, height_);
     const uint32_t vector = vector_cost(v);
     vector_cost_sum_ += vector;
     if (sad + vector >= best_cost_) return false;
@@ -100,7 +98,6 @@ class WholeSampleSearch {
   typename BlockMetric<Pel>::Strided* const sad_;
   const uint8_t* const vector_costs_;
   const MotionVector predictor_;
-  uint16_t* const part_minima_;
   MotionVector best_{};
   uint32_t best_cost_ = kNoCost;
   uint32_t vector_cost_sum_ = 0;
@@ -121,7 +118,7 @@ struct PartitionSearch {
 
   bool is_whole() const { return width8 + height8 == 4; }
   int size() const { return 4 - width8 - height8; }  // 0 16x16, 1 halves, 2 quadrants
-  // The part's place in PartRecords; only for partitions.
+  // The part's place in mb.found; only for partitions.
   int record() const { return width8 == height8 ? x8 + 2 * y8 : width8 == 1 ? 4 + x8 : 6 + y8; }
 
   // Returns true if the match is so good that further references need no trial.
@@ -138,16 +135,15 @@ struct PartitionSearch {
     if (picture.weighted_y && weights_of(mb, list, ref).changes_luma())
       plane = static_cast<const Pel*>(picture.weighted_y);
     const int x = mb.x + 8 * x8, y = mb.y + 8 * y8;
-    uint16_t minima[8];
-    std::memset(minima, 0xFF, sizeof(minima));
-    WholeSampleSearch<Pel> search(mb, mb.source[0] + 8 * x8 + 128 * y8, plane + y * mb.step[0] + x,
-                                  8 * width8, 8 * height8, vector_costs, predictor,
-                                  is_whole() ? minima : nullptr);
+    const Pel* const source = mb.source[0] + 8 * x8 + 128 * y8;
+    const Pel* const reference = plane + y * mb.step[0] + x;
+    WholeSampleSearch<Pel> search(mb, source, reference, 8 * width8, 8 * height8, vector_costs, predictor);
     WholeSampleMatch match;
     match.ref = ref;
     match.sad = search.run(mb.start[list][std::min(ref, 3)], coarse && is_whole(), enough, x <= 1 || y <= 1);
     match.vector = search.best();
-    if (is_whole()) remember_parts(list, ref, match.sad, minima);
+    if (is_whole() && mb.on.partitions > 0)
+      remember_parts(list, ref, source, reference + match.vector.y * mb.step[0] + match.vector.x);
 
     const auto total = [](const WholeSampleMatch& m) { return m.sad + m.vector_cost; };
     if (best.ref >= 0 && match.sad >= total(second)) return false;
@@ -163,19 +159,21 @@ struct PartitionSearch {
     return mb.on.fast_references && total(match) < enough;
   }
 
-  void remember_parts(int list, int ref, uint32_t sad, const uint16_t minima[8]) {
-    if (mb.on.partitions == 0) return;
-    PartRecords& found = mb.found[list];
-    found.whole.sad = static_cast<uint16_t>(std::min<uint32_t>(found.whole.sad, sad));
-    for (int part = mb.on.partitions > 1 ? 0 : 4; part < 8; ++part)
-      if (minima[part] < found.part[part].sad) found.part[part] = {static_cast<int16_t>(ref), minima[part]};
+  void remember_parts(int list, int ref, const Pel* source, const Pel* match) {
+    uint16_t sad[8];
+    std::memset(sad, 0xFF, sizeof(sad));
+    mb.pixel->sad_with_part_minima(source, match, mb.step[0], sad);
+    for (int part = 0; part < 8; ++part) {
+      PartRecord& found = mb.found[list][part];
+      if (sad[part] < found.sad) found = {static_cast<int16_t>(ref), sad[part]};
+    }
   }
 
   // The last reference that is worth a trial.
   int last_reference(int list, int last) const {
     if (!mb.on.fast_references) return last;
     if (is_whole()) return std::max(last - 1 + mb.is_reference, std::min<int>(mb.field, last));
-    const int found = mb.found[list].part[record()].ref;
+    const int found = mb.found[list][record()].ref;
     return found < 0 ? last : std::min(found, last);
   }
 };
@@ -201,7 +199,10 @@ void begin_search(SliceMbContext<Pel>& mb) {
 
   mb.min_neighbour_cost = kNoCost;
   std::memset(mb.found, 0xFF, sizeof(mb.found));
-  for (int list = 0; list < 2; ++list) mb.parts.set_list(list, 0, 2, 2, {}, -1);
+  for (int list = 0; list < 2; ++list) {
+    mb.parts.set_list(list, 0, 2, 2, {}, -1);
+    mb.area[list].ref = -1;
+  }
 }
 
 template <class Pel>

@@ -6,16 +6,17 @@
 namespace h264out {
 namespace {
 
-// The model counts half bits.
-int level_cost(const int16_t* levels, int count) {
-  while (count > 0 && levels[count - 1] == 0) --count;
-  int cost = 0;
-  for (int i = 0; i < count; ++i) cost += 2 * se_bits(levels[i]) + 1;
-  return cost;
+uint32_t saturated(uint64_t cost) {
+  return static_cast<uint32_t>(std::min<uint64_t>(cost, kNoCost));
 }
 
 template <class Pel>
-int motion_cost(const SliceMbContext<Pel>& mb, const InterCandidate& inter) {
+uint32_t cost_of(const SliceMbContext<Pel>& mb, uint32_t bits, uint32_t distortion) {
+  return saturated(uint64_t{static_cast<uint32_t>(mb.lambda_mode)} * bits + uint64_t{16} * distortion);
+}
+
+template <class Pel>
+uint32_t motion_bits(const SliceMbContext<Pel>& mb, const InterCandidate& inter) {
   static constexpr uint8_t kFirstQuadrants[4] = {0b0001, 0b0101, 0b0011, 0b1111};
   int bits = 0;
   for (int list = 0; list < mb.lists(); ++list)
@@ -25,62 +26,30 @@ int motion_cost(const SliceMbContext<Pel>& mb, const InterCandidate& inter) {
       const MotionVector v = inter.motion.mv[list][q], p = inter.predictor[list][q];
       bits += se_bits(v.x - p.x) + se_bits(v.y - p.y) + 2 * ref_bits(ref);
     }
-  return 2 * bits;
+  return kRateUnit * static_cast<uint32_t>(bits);
 }
 
 template <class Pel>
-int header_cost(const SliceMbContext<Pel>& mb, uint32_t type, const LumaCandidate<Pel>& luma,
-                const InterCandidate& inter) {
-  const bool i16x16 = (type & kMbI16x16) != 0, intra = (type & kMbIntra) != 0;
-  int cost = i16x16 ? 4 : 14;
-  if (i16x16 && luma.job.dc_nonzero) cost += level_cost(luma.job.dc_levels, 16);
-  if (mb.is_p || mb.is_b)
-    cost += (intra ? 6 << mb.is_b : 0) + ((type & kMbInter8x8) != 0 ? 12 << mb.is_b : 2);
-  else
-    cost += i16x16 ? 8 : 2;
-  if ((type & kMbINxN) != 0) {
-    const bool t8 = (type & kMbTransform8x8) != 0;
-    cost += t8 ? 8 : 32;
-    for (int block = 0; block < 16; ++block) {
-      if (t8 && (block & 5) != 0) continue;
-      cost += luma.intra_mode[block] != luma.intra_mode_pred[block] ? 6 : 0;
-    }
+uint32_t intra_mode_bits(const LumaCandidate<Pel>& luma, bool transform8x8) {
+  uint32_t bits = transform8x8 ? 80 : 152;
+  for (int block = 0; block < 16; ++block) {
+    if (transform8x8 && (block & 5) != 0) continue;
+    if (luma.intra_mode[block] != luma.intra_mode_pred[block]) bits += 32;
   }
-  if ((type & (kMbInterLarge | kMbInter8x8)) != 0) cost += motion_cost(mb, inter);
-  return cost;
+  return bits;
 }
 
+// Everything but levels, in 1 / kRateUnit. The constants are what CABAC spends on natural pictures.
 template <class Pel>
-int luma_level_cost(const LumaCandidate<Pel>& luma, uint32_t type, bool cabac) {
-  const BlkCodeJob<Pel>& job = luma.job;
-  const bool t8 = (type & kMbTransform8x8) != 0;
-  const int first = (type & kMbI16x16) != 0;
-  int cost = 0;
-  for (int q = 0; q < 4; ++q) {
-    if ((job.cbp >> q & 1) == 0) continue;
-    if (t8 && cabac) {
-      cost += 2 + level_cost(job.ac_levels + 64 * q, 64);
-      continue;
-    }
-    for (int i = 0; i < 4; ++i) {
-      const int block = block_index(2 * (q & 1) + (i & 1), (q & 2) + (i >> 1));
-      cost += 2;
-      if ((job.nz_mask >> (15 - block) & 1) == 0) continue;
-      cost += t8 ? level_cost(job.ac_levels + 64 * q + 16 * i, 16)
-                 : level_cost(job.ac_levels + 16 * block + first, 16 - first);
-    }
-  }
-  return cost;
-}
-
-template <class Pel>
-uint32_t estimated_bits(const SliceMbContext<Pel>& mb, uint32_t type, const LumaCandidate<Pel>& luma,
-                        const InterCandidate& inter, uint32_t known_cost) {
-  if ((type & kMbSkip) != 0) return 1;
-  const int header = header_cost(mb, type, luma, inter);
-  if (mb.best_cost < static_cast<uint32_t>(mb.lambda_mode) * static_cast<uint32_t>(header >> 1) + known_cost)
-    return static_cast<uint32_t>(header >> 1);
-  return static_cast<uint32_t>(header + luma_level_cost(luma, type, mb.quant4x4.cabac)) >> 1;
+uint32_t header_bits(const SliceMbContext<Pel>& mb, uint32_t type) {
+  static constexpr uint8_t kShapes[2][4] = {{36, 52, 60, 60}, {52, 92, 100, 176}};
+  if ((type & kMbSkip) != 0) return 8;
+  if ((type & kMbDirect) != 0) return 64;
+  if ((type & (kMbInterLarge | kMbInter8x8)) != 0)
+    return kShapes[mb.is_b][mb.inter.trial().shape] + motion_bits(mb, mb.inter.trial());
+  const uint32_t announced = mb.is_b ? 48 : 0;  // intra macroblocks are rare there
+  if ((type & kMbI16x16) != 0) return announced + 48;
+  return announced + intra_mode_bits(mb.luma.trial(), (type & kMbTransform8x8) != 0);
 }
 
 template <class Pel>
@@ -111,35 +80,43 @@ uint32_t with_grain_penalty(const SliceMbContext<Pel>& mb, uint32_t type, uint32
   return distortion;
 }
 
-uint32_t saturated(uint64_t cost) {
-  return static_cast<uint32_t>(std::min<uint64_t>(cost, kNoCost));
-}
-
 }  // namespace
 
 template <class Pel>
-ChromaCost chroma_cost(SliceMbContext<Pel>& mb, bool with_mode) {
-  if (mb.chroma_format == 0) return {};
-  const ChromaCandidate<Pel>& candidate = mb.chroma.trial();
-  const ChromaCodeJob<Pel>& job = candidate.job;
-  ChromaCost cost;
-  for (int c = 0; c < 2; ++c)
-    cost.distortion += mb.pixel->ssd.strided[mb.chroma_width() >> 3](
-        mb.source[c + 1], job.plane[c].recon, mb.chroma_width(), mb.chroma_width(), mb.chroma_height());
-  if (mb.on.trial_coding) return cost;
+void luma_level_bits(const SliceMbContext<Pel>& mb, bool transform8x8, uint32_t bits[4]) {
+  const bool cabac = mb.quant4x4.cabac;
+  mb.residual->luma_bits(bits, mb.luma.trial().job, transform8x8 && cabac, transform8x8 && !cabac);
+}
 
-  const int blocks = 2 << mb.chroma_format;
-  int half_bits = with_mode ? 4 * ue_bits(candidate.intra_mode) : 0;
-  for (int c = 0; c < 2 && job.chroma_cbp >= 16; ++c)
-    half_bits += 2 + (job.plane[c].dc_nonzero ? level_cost(job.plane[c].dc_levels, blocks) : 0);
-  if (job.chroma_cbp >= 32) half_bits += 2;
-  for (int c = 0; c < 2 && job.chroma_cbp >= 32; ++c)
-    for (int k = 0; k < blocks; ++k)
-      half_bits += 2 + ((job.plane[c].ac_mask >> (blocks - 1 - k) & 1) != 0
-                            ? level_cost(job.plane[c].ac_levels + 16 * k + 1, 15)
-                            : 0);
-  cost.bits = static_cast<uint32_t>(half_bits >> 1);
+template <class Pel>
+PartCost chroma_cost(const SliceMbContext<Pel>& mb) {
+  if (mb.chroma_format == 0) return {};
+  const ChromaCodeJob<Pel>& job = mb.chroma.trial().job;
+  const int width = mb.chroma_width(), height = mb.chroma_height();
+  PartCost cost{mb.residual->chroma_bits(job, 2 << mb.chroma_format), 0};
+  for (int c = 0; c < 2; ++c)
+    cost.distortion +=
+        mb.pixel->ssd.strided[width >> 3](mb.source[c + 1], job.plane[c].recon, width, width, height);
   return cost;
+}
+
+template <class Pel>
+PartCost intra_luma_cost(const SliceMbContext<Pel>& mb, uint32_t type) {
+  const BlkCodeJob<Pel>& job = mb.luma.trial().job;
+  uint32_t bits[4];
+  luma_level_bits(mb, (type & kMbTransform8x8) != 0, bits);
+  const uint32_t dc = (type & kMbI16x16) != 0 && job.dc_nonzero ? mb.residual->dc_bits(job) : 0;
+  return {dc + bits[0] + bits[1] + bits[2] + bits[3],
+          mb.pixel->ssd.packed[kWidth16](mb.source[0], job.recon)};
+}
+
+template <class Pel>
+void take_prediction(SliceMbContext<Pel>& mb) {
+  BlkCodeJob<Pel>& job = mb.luma.trial().job;
+  job.cbp = 0;
+  job.nz_mask = 0;
+  job.dc_nonzero = false;
+  mb.pixel->copy.packed[kWidth16](job.recon, job.pred);
 }
 
 template <class Pel>
@@ -153,29 +130,26 @@ void keep(SliceMbContext<Pel>& mb, uint32_t type, uint32_t cost, uint32_t bits, 
 }
 
 template <class Pel>
-bool evaluate(SliceMbContext<Pel>& mb, uint32_t type, const ChromaCost& chroma, int ratio) {
-  const LumaCandidate<Pel>& luma = mb.luma.trial();
-  const uint32_t distortion =
-      with_grain_penalty(mb, type, mb.pixel->ssd.packed[kWidth16](mb.source[0], luma.job.recon)) +
-      chroma.distortion;
-  const auto lambda = static_cast<uint64_t>(mb.lambda_mode);
-  const uint32_t known = saturated(lambda * chroma.bits + uint64_t{16} * distortion);
-  if (mb.best_cost <= known + mb.cost_floor) return false;
-
-  const uint32_t bits =
-      chroma.bits +
-      (mb.on.trial_coding ? counted_bits(mb, type) : estimated_bits(mb, type, luma, mb.inter.trial(), known));
-  const uint32_t cost = saturated(lambda * bits + uint64_t{16} * distortion);
-  if (mb.best_cost <= cost)
-    return mb.best_cost > static_cast<uint32_t>(uint64_t{cost} * static_cast<uint32_t>(ratio) / 32);
+bool evaluate(SliceMbContext<Pel>& mb, uint32_t type, const PartCost& luma, const PartCost& chroma) {
+  const uint32_t distortion = with_grain_penalty(mb, type, luma.distortion) + chroma.distortion;
+  const uint32_t floor = (type & kMbSkip) != 0 ? static_cast<uint32_t>(mb.lambda_mode) : mb.cost_floor;
+  if (mb.best_cost <= cost_of(mb, 0, distortion) + floor) return false;
+  const uint32_t bits = mb.on.trial_coding
+                            ? counted_bits(mb, type)
+                            : (luma.bits + chroma.bits + header_bits(mb, type) + kRateUnit / 2) / kRateUnit;
+  const uint32_t cost = cost_of(mb, bits, distortion);
+  if (mb.best_cost <= cost) return mb.best_cost > cost / 4 * 3;
   keep(mb, type, cost, bits, distortion);
   return true;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                  \
-  template ChromaCost chroma_cost(SliceMbContext<Pel>&, bool);                    \
-  template bool evaluate(SliceMbContext<Pel>&, uint32_t, const ChromaCost&, int); \
-  template void keep(SliceMbContext<Pel>&, uint32_t, uint32_t, uint32_t, uint32_t);
+#define H264OUT_INSTANTIATE(Pel)                                                            \
+  template void luma_level_bits(const SliceMbContext<Pel>&, bool, uint32_t[4]);             \
+  template PartCost chroma_cost(const SliceMbContext<Pel>&);                                \
+  template PartCost intra_luma_cost(const SliceMbContext<Pel>&, uint32_t);                  \
+  template bool evaluate(SliceMbContext<Pel>&, uint32_t, const PartCost&, const PartCost&); \
+  template void keep(SliceMbContext<Pel>&, uint32_t, uint32_t, uint32_t, uint32_t);         \
+  template void take_prediction(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

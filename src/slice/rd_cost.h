@@ -6,25 +6,46 @@
 
 namespace h264out {
 
-// Bits and squared error of a candidate's chroma.
-struct ChromaCost {
-  uint32_t bits = 0;
+// Rates are modelled in eighths of a bit.
+inline constexpr uint32_t kRateUnit = 8;
+
+// Rate and squared error of a part of a candidate.
+struct PartCost {
+  uint32_t bits = 0;  // in 1 / kRateUnit
   uint32_t distortion = 0;
 };
 
-// Of the chroma candidate at hand. `with_mode`: it is intra, and its mode is sent. With trial coding the bits
-// are 0: they are counted with those of the luma candidates.
+// Whether a residual that takes so many bits lowers the cost.
 template <class Pel>
-ChromaCost chroma_cost(SliceMbContext<Pel>& mb, bool with_mode);
+bool pays(const SliceMbContext<Pel>& mb, uint32_t bits, uint32_t with, uint32_t without) {
+  return uint64_t{static_cast<uint32_t>(mb.lambda_mode)} * bits + uint64_t{16 * kRateUnit} * with <
+         uint64_t{16 * kRateUnit} * without;
+}
 
-// Measures the luma candidate at hand, whose residual is coded, with its chroma, and keeps it if it is the
-// best so far. `type`: the MbFlags that it brings. Returns false if it was far from that: then its relatives
-// need no trial. How far is said by `ratio`, in 1 / 32 of its cost.
+// Rate of the levels of the luma candidate at hand, by quadrant.
 template <class Pel>
-bool evaluate(SliceMbContext<Pel>& mb, uint32_t type, const ChromaCost& chroma, int ratio = 32);
+void luma_level_bits(const SliceMbContext<Pel>& mb, bool transform8x8, uint32_t bits[4]);
+
+// Of the chroma candidate at hand.
+template <class Pel>
+PartCost chroma_cost(const SliceMbContext<Pel>& mb);
+
+// Of the luma candidate at hand, which is intra and has the MbFlags `type`.
+template <class Pel>
+PartCost intra_luma_cost(const SliceMbContext<Pel>& mb, uint32_t type);
+
+// Compares the candidate at hand, whose parts cost as much as given, with the best so far, and keeps it if it
+// is better. `type`: the MbFlags that it brings. Returns false if it was far from that: then its relatives
+// need no trial.
+template <class Pel>
+bool evaluate(SliceMbContext<Pel>& mb, uint32_t type, const PartCost& luma, const PartCost& chroma);
 
 // Makes the luma candidate at hand the best one.
 template <class Pel>
 void keep(SliceMbContext<Pel>& mb, uint32_t type, uint32_t cost, uint32_t bits, uint32_t distortion);
+
+// Leaves the luma candidate at hand without residual.
+template <class Pel>
+void take_prediction(SliceMbContext<Pel>& mb);
 
 }  // namespace h264out

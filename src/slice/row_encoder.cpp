@@ -12,13 +12,19 @@ namespace {
 template <class Pel>
 bool is_refreshed(const SliceMbContext<Pel>& mb, int row) {
   const InternalSettings& settings = mb.params->settings;
-  if (settings.AIRMode == 0 || !mb.is_reference || mb.picture->refresh_row < 0) return false;
   const int rows = mb.params->mb_map.aligned_height >> mb.params->seq.field_pic_coding;
   const bool tall = rows >= 45;
   const int first = mb.picture->refresh_row;
   if (settings.AIRMode != 4) return row >= first && row < first + settings.AIRMode * (tall ? 2 : 1);
   const int period = settings.AIRSplitFrequency != 0 ? settings.AIRSplitFrequency : tall ? 6 : 4;
   return row % period == first;
+}
+
+// A macroblock, or a pair of which any row is refreshed.
+template <class Pel>
+bool must_be_intra(const SliceMbContext<Pel>& mb, int first_row, int rows) {
+  if (mb.params->settings.AIRMode == 0 || !mb.is_reference || mb.picture->refresh_row < 0) return false;
+  return is_refreshed(mb, first_row) || is_refreshed(mb, first_row + rows - 1);
 }
 
 // The QP of a macroblock by its place in the picture.
@@ -78,7 +84,7 @@ RowTotals encode_row(SliceMbContext<Pel>& mb, WavefrontRow& row, int16_t* levels
     row.wait_for_above(column);
     const int32_t address = first + (column - row.first_column()) * unit;
     const bool field_pair = mb.mbaff && is_field_pair(mb, column, picture_row);
-    mb.force_intra = is_refreshed(mb, picture_row);
+    mb.force_intra = must_be_intra(mb, unit * picture_row, unit);
     for (int i = 0; i < unit; ++i) {
       begin_macroblock(mb, address + i, field_pair);
       levels = encode_macroblock(mb, mapped_qp(mb, column, unit * picture_row + i), totals, levels);

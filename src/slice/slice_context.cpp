@@ -97,6 +97,7 @@ class SliceCtx::Workers {
     Owned<SliceMbContext<Pel>> context = make_owned<SliceMbContext<Pel>>(memory_);
     context->pixel = &pixel_kernels<Pel>(level_);
     context->residual = &residual_kernels<Pel>(level_);
+    context->dct = &dct8x8_kernels<Pel>(level_);
     context->records = records_;
     return context;
   }

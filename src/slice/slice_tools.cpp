@@ -1,6 +1,7 @@
 #include "slice/slice_tools.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "slice/bit_lengths.h"
 
@@ -44,9 +45,23 @@ int motion_lambda(int qp) {
   return kMotionLambda[lambda_index(qp)];
 }
 
+// The threshold grows with the frequency, and the larger one of a coefficient's two counts.
+DenoiseThresholds::DenoiseThresholds(int strength, int bit_depth) {
+  for (int i = 0; i < 64; ++i) {
+    const int frequency = std::max(i / 8, i % 8);
+    const int cube = (frequency * frequency * strength + 1) << (3 * (bit_depth - 8));
+    // Not cbrt(), which is exact where the root is a whole number and pow() stays below it.
+    const int threshold = frequency == 0 ? 0 : static_cast<int>(std::pow(cube, 1.0 / 3));
+    low[i] = static_cast<uint16_t>(threshold / 2);
+    high[i] = static_cast<uint16_t>(5 * threshold / 2);
+  }
+}
+
 SliceTools::SliceTools(const CodingParams& params, std::pmr::memory_resource* memory)
     : quant(memory),
       coarse_grid(memory),
+      denoise_luma(params.settings.DenoiseStrengthY, params.settings.BitDepthLuma),
+      denoise_chroma(params.settings.DenoiseStrengthC, params.settings.BitDepthChroma),
       vector_costs_((kLambdas * 3 + 1) * static_cast<size_t>(kRow), memory) {
   for (const PicParams& pic : params.pic_params)
     quant.emplace_back(pic.scaling, params.settings.BitDepthLuma, params.settings.BitDepthChroma,

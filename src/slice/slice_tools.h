@@ -14,6 +14,12 @@ namespace h264out {
 // Lambda of motion vectors in sums of absolute differences, by QP.
 int motion_lambda(int qp);
 
+// Coefficients of an 8x8 block up to `high` lose some of their size, and those below `low` all of it.
+struct DenoiseThresholds {
+  DenoiseThresholds(int strength, int bit_depth);
+  uint16_t low[64], high[64];
+};
+
 // Tables that every macroblock of a picture reads and that depend only on its settings.
 struct SliceTools {
   SliceTools(const CodingParams& params, std::pmr::memory_resource* memory);
@@ -25,6 +31,7 @@ struct SliceTools {
 
   std::pmr::vector<QuantTables> quant;         // by pic_parameter_set_id
   std::pmr::vector<MotionVector> coarse_grid;  // whole samples, around the zero vector
+  const DenoiseThresholds denoise_luma, denoise_chroma;
 
  private:
   static constexpr int kRow = 2 * kMaxVectorDifference + 1;

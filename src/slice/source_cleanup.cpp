@@ -1,5 +1,7 @@
 #include "slice/source_cleanup.h"
 
+#include <cstdlib>
+
 namespace h264out {
 namespace {
 
@@ -24,11 +26,39 @@ void lift_black(SliceMbContext<Pel>& mb) {
   }
 }
 
+// Small coefficients are noise: the smallest go, and those that are hardly larger shrink.
+void shrink(int16_t coefficients[64], const DenoiseThresholds& thresholds) {
+  for (int i = 0; i < 64; ++i) {
+    const int c = coefficients[i], size = std::abs(c), high = thresholds.high[i];
+    if (size > high) continue;
+    const int shrunk = size < thresholds.low[i] ? 0 : size - ((high - size) >> 2);
+    coefficients[i] = static_cast<int16_t>(c < 0 ? -shrunk : shrunk);
+  }
+}
+
+template <class Pel>
+void denoise(SliceMbContext<Pel>& mb, int component, const DenoiseThresholds& thresholds) {
+  const int width = component == 0 ? 16 : mb.chroma_width(),
+            height = component == 0 ? 16 : mb.chroma_height();
+  for (int y = 0; y < height; y += 8)
+    for (int x = 0; x < width; x += 8) {
+      Pel* const block = mb.source[component] + y * width + x;
+      alignas(64) int16_t coefficients[64];
+      mb.dct->forward(coefficients, block, width);
+      shrink(coefficients, thresholds);
+      mb.dct->inverse(block, coefficients, width, component == 0 ? mb.max_luma : mb.max_chroma);
+    }
+}
+
 }  // namespace
 
 template <class Pel>
 void clean_source(SliceMbContext<Pel>& mb) {
-  if (mb.params->settings.BlackLevel != 0) lift_black(mb);
+  const InternalSettings& settings = mb.params->settings;
+  if (settings.BlackLevel != 0) lift_black(mb);
+  if (settings.DenoiseStrengthY != 0) denoise(mb, 0, mb.tools->denoise_luma);
+  for (int c = 1; c < 3 && settings.DenoiseStrengthC != 0 && mb.chroma_format != 0; ++c)
+    denoise(mb, c, mb.tools->denoise_chroma);
 }
 
 template void clean_source(SliceMbContext<uint8_t>&);

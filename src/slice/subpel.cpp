@@ -1,5 +1,7 @@
 #include "slice/subpel.h"
 
+#include <array>
+
 #include "slice/bit_lengths.h"
 #include "slice/inter_prediction.h"
 
@@ -8,16 +10,20 @@ namespace {
 
 constexpr MotionVector kAround[8] = {{-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {1, 0}, {-1, 1}, {0, 1}, {1, 1}};
 
+// Offsets from a whole sample, in quarter samples, reach from -3 to 3.
+constexpr int kReach = 3;
+
 // The samples of the half-sample area from which a position is made: one block, or the average of two. The
-// position is in quarter samples from the area's origin.
+// second offset is -1 at whole and half samples.
 struct AreaBlocks {
-  int first, second;  // offsets in the area; second is -1 at whole and half samples
+  int16_t first, second;
 };
 
-AreaBlocks area_blocks(int qx, int qy) {
+constexpr AreaBlocks area_blocks(int qx, int qy) {
   const int fx = qx & 3, fy = qy & 3;
   const auto at = [&](int plane, int dx, int dy) {
-    return kAreaOrigin + ((qy >> 2) + dy) * kAreaPitch + plane * kAreaPlane + (qx >> 2) + dx;
+    return static_cast<int16_t>(kAreaOrigin + ((qy >> 2) + dy) * kAreaPitch + plane * kAreaPlane + (qx >> 2) +
+                                dx);
   };
   enum { kG, kRight, kBelow, kCentre };
   if (fx % 2 == 0 && fy % 2 == 0) return {at((fx != 0) + 2 * (fy != 0), 0, 0), -1};
@@ -28,6 +34,13 @@ AreaBlocks area_blocks(int qx, int qy) {
   if (fy == 2) return {at(kBelow, fx == 3, 0), at(kCentre, 0, 0)};
   return {at(kRight, 0, fy == 3), at(kBelow, fx == 3, 0)};
 }
+
+constexpr auto kAreaBlocks = [] {
+  std::array<std::array<AreaBlocks, 2 * kReach + 1>, 2 * kReach + 1> blocks{};
+  for (int y = -kReach; y <= kReach; ++y)
+    for (int x = -kReach; x <= kReach; ++x) blocks[y + kReach][x + kReach] = area_blocks(x, y);
+  return blocks;
+}();
 
 template <class Pel>
 class Refinement {
@@ -41,71 +54,93 @@ class Refinement {
         y8_(y8),
         width8_(width8),
         height8_(height8),
-        width_(8 * width8),
+        size_(width8),
         height_(8 * height8),
-        at_(8 * x8 + 128 * y8),
+        source_(mb.source[0] + 8 * x8 + 128 * y8),
         weights_(weights_of(mb, list, match.ref)),
-        whole_(reference_luma(mb, list, match.ref, 8 * x8 + match.vector.x, 8 * y8 + match.vector.y)) {}
+        weighted_(weights_.changes_luma()),
+        whole_(reference_luma(mb, list, match.ref, 8 * x8 + match.vector.x, 8 * y8 + match.vector.y)) {
+    const MotionVector p = mb.predictor[list][match.ref];
+    for (int d = -kReach; d <= kReach; ++d) {
+      column_bits_[d + kReach] = se_bits(4 * match.vector.x + d - p.x) + 2 * ref_bits(match.ref);
+      row_bits_[d + kReach] = se_bits(4 * match.vector.y + d - p.y);
+    }
+  }
 
   ListPrediction run() {
     best_.ref = match_.ref;
-    best_.vector = quarter(0, 0);
-    best_.vector_cost = vector_cost(best_.vector);
+    place(best_, 0, 0);
     best_.distortion = match_.sad;
     lowest_sad_ = match_.sad;
+    Pel* const out = mb_.prediction[list_] + 8 * x8_ + 128 * y8_;
     if (mb_.on.hadamard) {
-      Pel* const block = mb_.prediction[list_] + at_;
-      load(block, 0, 0, false);
-      weigh(block);
-      best_.distortion = distortion(block, best_, kNoCost);
+      mb_.pixel->copy.strided[size_](out, whole_, 16, mb_.step[0], height_);
+      weigh(out);
+      best_.distortion = distortion(out, best_, kNoCost);
     }
-    const MotionVector v = match_.vector;
     const int size = 4 - width8_ - height8_;
-    if (mb_.on.subpel > 0 && mb_.window.holds(v.x, v.y, 5) && mb_.pred_stop_cost[size] < best_.cost()) {
-      mb_.pixel->fill_half_sample_area(area_, whole_, mb_.step[0], width_, height_, mb_.max_luma);
+    if (mb_.on.subpel > 0 && mb_.window.holds(match_.vector.x, match_.vector.y, 5) &&
+        mb_.pred_stop_cost[size] < best_.cost()) {
+      area_ = half_sample_area();
       try_around(0, 0, 2);
       if (mb_.on.subpel > 1) try_around(offset_x_, offset_y_, 1);
     }
-    load(mb_.plain_prediction[list_] + at_, offset_x_, offset_y_, offset_x_ != 0 || offset_y_ != 0);
-    Pel* const weighted = mb_.prediction[list_] + at_;
-    mb_.pixel->copy.strided[width_ >> 3](weighted, mb_.plain_prediction[list_] + at_, 16, 16, height_);
-    weigh(weighted);
+    if (offset_x_ != 0 || offset_y_ != 0)
+      load(out, offset_x_, offset_y_);
+    else
+      mb_.pixel->copy.strided[size_](out, whole_, 16, mb_.step[0], height_);
+    // Two lists are combined from what they were before they were weighted.
+    mb_.plain_prediction[list_] = mb_.prediction[list_];
+    if (weighted_) {
+      Pel* const plain = mb_.unweighted[list_] + 8 * x8_ + 128 * y8_;
+      mb_.pixel->copy.strided[size_](plain, out, 16, 16, height_);
+      mb_.plain_prediction[list_] = mb_.unweighted[list_];
+      weigh(out);
+    }
     return best_;
   }
 
  private:
-  MotionVector quarter(int dx, int dy) const {
-    return {static_cast<int16_t>(4 * match_.vector.x + dx), static_cast<int16_t>(4 * match_.vector.y + dy)};
+  // The area of the whole macroblock serves its partitions too, where they have moved with it.
+  const Pel* half_sample_area() const {
+    HalfSampleArea<Pel>& whole = mb_.area[list_];
+    const MotionVector v = match_.vector;
+    if (width8_ + height8_ < 4) {
+      const int x = 8 * x8_ + v.x - whole.vector.x, y = 8 * y8_ + v.y - whole.vector.y;
+      if (whole.ref == match_.ref && x >= 0 && x <= 16 - 8 * width8_ && y >= 0 && y <= 16 - height_)
+        return whole.samples + x + kAreaPitch * y;
+    }
+    HalfSampleArea<Pel>& area = width8_ + height8_ == 4 ? whole : mb_.area[2];
+    area.vector = v;
+    area.ref = match_.ref;
+    mb_.pixel->fill_half_sample_area(area.samples, whole_, mb_.step[0], 8 * width8_, height_, mb_.max_luma);
+    return area.samples;
   }
 
-  uint32_t vector_cost(MotionVector v) const {
-    const MotionVector p = mb_.predictor[list_][match_.ref];
-    return static_cast<uint32_t>((se_bits(v.x - p.x) + se_bits(v.y - p.y) + 2 * ref_bits(match_.ref)) *
-                                 mb_.lambda_pred);
+  void place(ListPrediction& prediction, int dx, int dy) const {
+    prediction.vector = {static_cast<int16_t>(4 * match_.vector.x + dx),
+                         static_cast<int16_t>(4 * match_.vector.y + dy)};
+    prediction.vector_cost =
+        static_cast<uint32_t>((column_bits_[dx + kReach] + row_bits_[dy + kReach]) * mb_.lambda_pred);
   }
 
   void weigh(Pel* block) const {
-    if (weights_.changes_luma())
-      mb_.pixel->weight_uni[width_ >> 3](block, 16, height_, weights_.luma, 5, mb_.max_luma);
+    if (weighted_) mb_.pixel->weight_uni[size_](block, 16, height_, weights_.luma, 5, mb_.max_luma);
   }
 
   // The unweighted prediction at an offset in quarter samples.
-  void load(Pel* out, int dx, int dy, bool from_area) const {
-    if (!from_area) {
-      mb_.pixel->copy.strided[width_ >> 3](out, whole_, 16, mb_.step[0], height_);
-      return;
-    }
-    const AreaBlocks blocks = area_blocks(dx, dy);
+  void load(Pel* out, int dx, int dy) const {
+    const AreaBlocks blocks = kAreaBlocks[dy + kReach][dx + kReach];
     if (blocks.second < 0)
-      mb_.pixel->copy.strided[width_ >> 3](out, area_ + blocks.first, 16, kAreaPitch, height_);
+      mb_.pixel->copy.strided[size_](out, area_ + blocks.first, 16, kAreaPitch, height_);
     else
-      mb_.pixel->copy.average[width_ >> 3](out, area_ + blocks.first, area_ + blocks.second, 16, kAreaPitch,
-                                           height_);
+      mb_.pixel->copy.average[size_](out, area_ + blocks.first, area_ + blocks.second, 16, kAreaPitch,
+                                     height_);
   }
 
   // Of a weighted prediction, with chroma where that counts.
-  uint32_t distortion(const Pel* block, const ListPrediction& at, uint32_t limit) {
-    const uint32_t luma = mb_.metric->strided[width_ >> 3](mb_.source[0] + at_, block, 16, 16, height_);
+  uint32_t distortion(const Pel* block, const ListPrediction& at, uint32_t limit) const {
+    const uint32_t luma = mb_.metric->strided[size_](source_, block, 16, 16, height_);
     if (luma >= limit) return luma;
     const MotionVector vector[2] = {at.vector, at.vector};
     const int ref[2] = {list_ == 0 ? match_.ref : -1, list_ == 1 ? match_.ref : -1};
@@ -121,8 +156,7 @@ class Refinement {
     for (const MotionVector around : kAround) {
       const int dx = x + step * around.x, dy = y + step * around.y;
       ListPrediction trial = best_;
-      trial.vector = quarter(dx, dy);
-      trial.vector_cost = vector_cost(trial.vector);
+      place(trial, dx, dy);
       if (best_.cost() <= trial.vector_cost) continue;
       const uint32_t limit = best_.cost() - trial.vector_cost;
       if (!measure(trial, dx, dy, step, limit) || trial.distortion >= limit) continue;
@@ -132,32 +166,31 @@ class Refinement {
     }
   }
 
-  bool measure(ListPrediction& trial, int dx, int dy, int step, uint32_t limit) {
-    const auto sad = mb_.pixel->sad;
-    const AreaBlocks blocks = area_blocks(dx, dy);
-    const Pel* const source = mb_.source[0] + at_;
-    const int size = width_ >> 3;
-    const bool plain = !weights_.changes_luma();
-    alignas(64) Pel block[256];
-    uint32_t difference;
-    if (plain && blocks.second >= 0) {
-      difference =
-          sad.averaged[size](source, area_ + blocks.first, area_ + blocks.second, 16, kAreaPitch, height_);
-    } else if (plain) {
-      difference = sad.strided[size](source, area_ + blocks.first, 16, kAreaPitch, height_);
-    } else {
-      load(block, dx, dy, true);
+  uint32_t sad_at(int dx, int dy) const {
+    const AreaBlocks blocks = kAreaBlocks[dy + kReach][dx + kReach];
+    const BlockMetric<Pel>& sad = mb_.pixel->sad;
+    if (weighted_) {
+      alignas(64) Pel block[256];
+      load(block, dx, dy);
       weigh(block);
-      difference = sad.strided[size](source, block, 16, 16, height_);
+      return sad.strided[size_](source_, block, 16, 16, height_);
     }
+    if (blocks.second < 0) return sad.strided[size_](source_, area_ + blocks.first, 16, kAreaPitch, height_);
+    return sad.averaged[size_](source_, area_ + blocks.first, area_ + blocks.second, 16, kAreaPitch, height_);
+  }
+
+  bool measure(ListPrediction& trial, int dx, int dy, int step, uint32_t limit) {
+    const uint32_t sad = sad_at(dx, dy);
     if (!mb_.on.hadamard) {
-      trial.distortion = with_grain_penalty(difference, step);
+      trial.distortion = with_grain_penalty(sad, step);
       return true;
     }
     // Only what is not clearly worse by its SAD is worth a transform.
-    if (difference * (mb_.on.trial_coding ? 61 : 63) / 64 >= lowest_sad_) return false;
-    lowest_sad_ = std::min(lowest_sad_, difference);
-    if (plain) load(block, dx, dy, true);
+    if (sad * (mb_.on.trial_coding ? 61 : 63) / 64 >= lowest_sad_) return false;
+    lowest_sad_ = std::min(lowest_sad_, sad);
+    alignas(64) Pel block[256];
+    load(block, dx, dy);
+    weigh(block);
     trial.distortion = with_grain_penalty(distortion(block, trial, limit), step);
     return true;
   }
@@ -165,13 +198,18 @@ class Refinement {
   SliceMbContext<Pel>& mb_;
   const int list_;
   const WholeSampleMatch& match_;
-  const int x8_, y8_, width8_, height8_, width_, height_, at_;
+  const int x8_, y8_, width8_, height8_;
+  const int size_;  // BlockWidth
+  const int height_;
+  const Pel* const source_;
   const RefWeights weights_;
+  const bool weighted_;
   const Pel* const whole_;
+  int column_bits_[2 * kReach + 1], row_bits_[2 * kReach + 1];  // of vectors by their offset
+  const Pel* area_ = nullptr;
   ListPrediction best_;
   int offset_x_ = 0, offset_y_ = 0;
   uint32_t lowest_sad_ = 0;
-  alignas(64) Pel area_[(16 + kAreaExtraRows) * kAreaPitch];
 };
 
 }  // namespace
