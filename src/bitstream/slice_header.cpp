@@ -55,8 +55,8 @@ void set_weights(const EncPicture& picture, SliceHeaderFields& fields) {
       weight.luma_weight = tables.luma_weight[list][i];
       weight.luma_offset = tables.luma_offset[list][i];
       for (int c = 0; c < 2; ++c) {
-        weight.chroma_weight[c] = tables.chroma_weight[list][c][i];
-        weight.chroma_offset[c] = tables.chroma_offset[list][c][i];
+        weight.chroma_weight[c] = tables.chroma_weight[c][list][i];
+        weight.chroma_offset[c] = tables.chroma_offset[c][list][i];
       }
     }
   }

@@ -148,8 +148,12 @@ void CDPBQueue::build_lists(EncPicture& picture) {
       }
     return;
   }
-  if (picture.type == kPictureP ? !picture.pps->weighted_pred_flag : picture.pps->weighted_bipred_idc != 1)
-    return;
+  // Both the parameter set, which is sent already, and the tools of the moment have to want weights.
+  const InternalSettings& tools = picture.params->settings;
+  const bool weighted = picture.type == kPictureP
+                            ? picture.pps->weighted_pred_flag && tools.WeightedPred != 0
+                            : picture.pps->weighted_bipred_idc == 1 && tools.WeightedBiPred != 0;
+  if (!weighted) return;
   if (picture.source->type_request == kRequestWeighted)
     weights_.measure(picture.source_planes, *params_, field, picture.source_stats);
   for (int l = 0; l < 2; ++l)

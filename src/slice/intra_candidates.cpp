@@ -112,7 +112,7 @@ void choose_intra_chroma(SliceMbContext<Pel>& mb) {
   const int format = mb.chroma_format - 1, width = mb.chroma_width(), height = mb.chroma_height();
   const uint32_t available = intra_availability(mb).parts;
   IntraEdge<Pel> edge[2];
-  for (int c = 0; c < 2; ++c) load_edge(mb, c + 1, edge[c]);
+  for (int c = 0; c < 2; ++c) load_edge(mb, available, c + 1, edge[c]);
   // With half a column to the left, some decoders take every mode for DC.
   const bool half_left = available & kEdgeLeft && !has(available, kEdgeLeft);
 
@@ -141,7 +141,7 @@ bool choose_intra_16x16(SliceMbContext<Pel>& mb) {
   LumaCandidate<Pel>& candidate = mb.luma.trial();
   const uint32_t available = intra_availability(mb).parts;
   IntraEdge<Pel> edge;
-  load_edge(mb, 0, edge);
+  load_edge(mb, available, 0, edge);
   int free = 0;
   uint32_t best = UINT32_MAX;
   for (const WholeMode mode : kLumaModes) {

@@ -34,12 +34,14 @@ IntraAvailability intra_availability(const SliceMbContext<Pel>& mb) {
 }
 
 template <class Pel>
-void load_edge(const SliceMbContext<Pel>& mb, int component, IntraEdge<Pel>& edge) {
+void load_edge(const SliceMbContext<Pel>& mb, uint32_t available, int component, IntraEdge<Pel>& edge) {
   const int c = component != 0;
   const int width = c ? mb.chroma_width() : 16, height = c ? mb.chroma_height() : 16;
   const ptrdiff_t step = mb.step[c];
   const Pel* const first = mb.recon[component];
-  std::copy_n(first - step - 1, width + 1, &edge.corner());
+  // Another thread may just write what is not available.
+  if ((available & kEdgeCorner) != 0) edge.corner() = first[-step - 1];
+  if ((available & kEdgeTop) != 0) std::copy_n(first - step, width, &edge.top(0));
   for (int y = 0; y < height; ++y) edge.left(y) = first[y * step - 1];
 }
 
@@ -67,13 +69,15 @@ uint32_t load_block_edge(const SliceMbContext<Pel>& mb, const IntraAvailability&
                      : x < kLast ? (x & y & 1) == 0
                                  : false;
 
-  std::memcpy(&edge.top(0), above, N * sizeof(Pel));
-  if (right)
-    std::memcpy(&edge.top(N), above + N, N * sizeof(Pel));
-  else
-    std::fill_n(&edge.top(N), N, edge.top(N - 1));
+  if (top) {
+    std::memcpy(&edge.top(0), above, N * sizeof(Pel));
+    if (right)
+      std::memcpy(&edge.top(N), above + N, N * sizeof(Pel));
+    else
+      std::fill_n(&edge.top(N), N, edge.top(N - 1));
+  }
   for (int i = 0; i < N; ++i) edge.left(i) = left[i * left_step];
-  edge.corner() = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
+  if (corner) edge.corner() = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
 
   uint32_t available = 0;
   if (top) available |= kEdgeTop;
@@ -84,7 +88,7 @@ uint32_t load_block_edge(const SliceMbContext<Pel>& mb, const IntraAvailability&
 
 #define H264OUT_INSTANTIATE(Pel)                                                                         \
   template IntraAvailability intra_availability(const SliceMbContext<Pel>&);                             \
-  template void load_edge(const SliceMbContext<Pel>&, int, IntraEdge<Pel>&);                             \
+  template void load_edge(const SliceMbContext<Pel>&, uint32_t, int, IntraEdge<Pel>&);                   \
   template uint32_t load_block_edge<4>(const SliceMbContext<Pel>&, const IntraAvailability&, const Pel*, \
                                        int, int, IntraEdge<Pel>&);                                       \
   template uint32_t load_block_edge<8>(const SliceMbContext<Pel>&, const IntraAvailability&, const Pel*, \

@@ -15,7 +15,7 @@ IntraAvailability intra_availability(const SliceMbContext<Pel>& mb);
 
 // The edge of a whole component of the macroblock (0 Y, 1 Cb, 2 Cr), from the reconstructed picture.
 template <class Pel>
-void load_edge(const SliceMbContext<Pel>& mb, int component, IntraEdge<Pel>& edge);
+void load_edge(const SliceMbContext<Pel>& mb, uint32_t available, int component, IntraEdge<Pel>& edge);
 
 // The edge of a luma block of NxN samples in column x and row y of such blocks, and what of it is
 // available. Blocks of the macroblock itself are taken from `recon`.

@@ -68,6 +68,24 @@ TEST(RateControl, RecoversFromStillScenes) {
   }
 }
 
+TEST(RateControl, ChangesTheRateOnTheWay) {
+  const auto video = costs({{620, 60'000}});
+  SimulatedEncoder encoder(cif(rate_settings(kConstantRate)));
+  encoder.code(video);
+  const int32_t qp = encoder.code(video).back().qp;
+  for (const auto& [mode, rate] : {std::pair(kConstantRate, kRate / 3), std::pair(kVariableRate, kRate),
+                                   std::pair(kQuantiserRatio, kRate), std::pair(kConstantRate, kRate)}) {
+    InternalSettings settings = rate_settings(mode);
+    settings.AvgBitrate = rate;
+    settings.HssRate = settings.CpbSize = mode == kConstantRate ? rate : 2 * rate;
+    encoder.change(cif(settings));
+    const auto pictures = encoder.code(video);
+    if (mode == kQuantiserRatio) continue;
+    EXPECT_NEAR(rate_of(pictures), rate, (mode == kConstantRate ? 0.05 : 0.15) * rate) << mode;
+    EXPECT_NEAR(pictures.back().qp, qp + (rate < kRate ? 10 : 0), 4) << mode;
+  }
+}
+
 class KeptInMemory final : public StatsStore {
  public:
   KeptInMemory() : StatsStore(std::pmr::get_default_resource()) {}

@@ -44,9 +44,17 @@ class SimulatedEncoder {
       for (size_t next = i + 1; next < std::min(i + 50, costs.size()); ++next)
         source.following.push_back(info(next));
       source.more_follow = costs.size() - i > 50;
-      coded.push_back(code(frame.type, source, static_cast<uint32_t>(i)));
+      coded.push_back(code(frame.type, source, coded_++));
     }
     return coded;
+  }
+
+  // New settings from the next picture on, which is an I picture.
+  void change(std::shared_ptr<const CodingParams> params) {
+    params_ = std::move(params);
+    auto next = RateControl::create(params_, nullptr, std::pmr::get_default_resource());
+    next->TakeOverFrom(*control_);
+    control_ = std::move(next);
   }
 
   const RateControl& control() const { return *control_; }
@@ -103,8 +111,9 @@ class SimulatedEncoder {
     return slice;
   }
 
-  const std::shared_ptr<const CodingParams> params_;
-  const Owned<RateControl> control_;
+  std::shared_ptr<const CodingParams> params_;
+  Owned<RateControl> control_;
+  uint32_t coded_ = 0;
   std::minstd_rand random_{1};
   uint32_t ticks_ = 0;
 };
