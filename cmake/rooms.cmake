@@ -4,7 +4,7 @@
 #                              naming the level's namespace
 #   tests/<room>/*.cpp, *.c    the GoogleTest program <room>_tests
 #   tests/<room>/modules/*.c   each a module that those tests load
-#   bench/<room>/*.cpp         the Google Benchmark program <room>_bench
+#   bench/<room>/*.cpp         the Google Benchmark program <room>_bench; *_level.cpp as in src/
 
 set(H264OUT_LEVELS plain sse2 ssse3 sse41 avx avx2)
 set(H264OUT_FLAGS_plain -O2 -fno-tree-vectorize -fno-tree-slp-vectorize)
@@ -13,6 +13,8 @@ set(H264OUT_FLAGS_ssse3 -O3 -mssse3)
 set(H264OUT_FLAGS_sse41 -O3 -msse4.1)
 set(H264OUT_FLAGS_avx -O3 -mavx)
 set(H264OUT_FLAGS_avx2 -O3 -mavx2)
+# A short loop across two cache lines takes a third longer, so its speed would depend on what is linked before it.
+set(H264OUT_FLAGS_all_levels -falign-functions=64 -falign-loops=32)
 
 set(H264OUT_LOWER_ROOMS "")
 
@@ -24,6 +26,21 @@ function(h264out_floor)
     list(APPEND H264OUT_LOWER_ROOMS room_${room})
   endforeach()
   set(H264OUT_LOWER_ROOMS ${H264OUT_LOWER_ROOMS} PARENT_SCOPE)
+endfunction()
+
+# Adds the sources to the target once for each processor level.
+function(h264out_per_level target sources includes libraries)
+  if(NOT sources)
+    return()
+  endif()
+  foreach(level ${H264OUT_LEVELS})
+    add_library(${target}_${level} OBJECT ${sources})
+    target_include_directories(${target}_${level} PRIVATE ${includes})
+    target_link_libraries(${target}_${level} PRIVATE ${libraries})
+    target_compile_definitions(${target}_${level} PRIVATE H264OUT_LEVEL=${level} H264OUT_LEVEL_${level}=1)
+    target_compile_options(${target}_${level} PRIVATE ${H264OUT_FLAGS_${level}} ${H264OUT_FLAGS_all_levels})
+    target_sources(${target} PRIVATE $<TARGET_OBJECTS:${target}_${level}>)
+  endforeach()
 endfunction()
 
 function(h264out_room room)
@@ -43,16 +60,7 @@ function(h264out_room room)
   if(sources OR level_sources)
     add_library(room_${room} STATIC ${sources})
     set(kind PUBLIC)
-    foreach(level ${H264OUT_LEVELS})
-      if(level_sources)
-        add_library(room_${room}_${level} OBJECT ${level_sources})
-        target_include_directories(room_${room}_${level} PRIVATE ${includes})
-        target_link_libraries(room_${room}_${level} PRIVATE ${H264OUT_LOWER_ROOMS})
-        target_compile_definitions(room_${room}_${level} PRIVATE H264OUT_LEVEL=${level} H264OUT_LEVEL_${level}=1)
-        target_compile_options(room_${room}_${level} PRIVATE ${H264OUT_FLAGS_${level}})
-        target_sources(room_${room} PRIVATE $<TARGET_OBJECTS:room_${room}_${level}>)
-      endif()
-    endforeach()
+    h264out_per_level(room_${room} "${level_sources}" "${includes}" "${H264OUT_LOWER_ROOMS}")
     set_target_properties(room_${room} PROPERTIES LINKER_LANGUAGE CXX)
   else()
     add_library(room_${room} INTERFACE)
@@ -83,7 +91,12 @@ function(h264out_room room)
   file(GLOB benches CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/${room}/*.cpp)
   if(benches AND H264OUT_BENCH)
     find_package(benchmark REQUIRED)
+    set(level_benches ${benches})
+    list(FILTER level_benches INCLUDE REGEX "_level\\.cpp$")
+    list(FILTER benches EXCLUDE REGEX "_level\\.cpp$")
     add_executable(${room}_bench ${benches})
+    h264out_per_level(${room}_bench "${level_benches}" "" "room_${room}")
+    target_include_directories(${room}_bench PRIVATE ${PROJECT_SOURCE_DIR}/tests)
     target_link_libraries(${room}_bench PRIVATE room_${room} benchmark::benchmark benchmark::benchmark_main)
   endif()
 endfunction()
@@ -106,6 +119,8 @@ function(h264out_host)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/host/*.cpp)
   add_executable(h264enc ${sources})
   target_link_libraries(h264enc PRIVATE h264out)
+  add_test(NAME host/command_line COMMAND ${PROJECT_SOURCE_DIR}/tests/host/command_line.sh $<TARGET_FILE:h264enc>)
+  set_tests_properties(host/command_line PROPERTIES TIMEOUT 300)
 endfunction()
 
 # A program in plain C. Its stream must have the frames that it has put in.
@@ -132,4 +147,16 @@ function(h264out_stream_tests)
   add_dependencies(stream_tests h264enc make_clip)
   gtest_discover_tests(stream_tests TEST_PREFIX "stream/" NO_PRETTY_VALUES DISCOVERY_MODE PRE_TEST
                        DISCOVERY_TIMEOUT 60 PROPERTIES LABELS stream)
+endfunction()
+
+# Lets these test programs read whole streams down to their macroblocks.
+function(h264out_stream_reader)
+  set(dir ${PROJECT_SOURCE_DIR}/tests)
+  add_library(stream_reader STATIC ${dir}/stream/reader/parsed_stream.cpp ${dir}/bitstream/header_parser.cpp
+                                   ${dir}/bitstream/slice_parser.cpp)
+  target_include_directories(stream_reader PUBLIC ${dir})
+  target_link_libraries(stream_reader PUBLIC room_bitstream)
+  foreach(program ${ARGN})
+    target_link_libraries(${program} PRIVATE stream_reader)
+  endforeach()
 endfunction()

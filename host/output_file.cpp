@@ -44,8 +44,7 @@ void OutputFile::seek(int64_t position) noexcept {
 }
 
 void OutputFile::keep() {
-  if (std::fflush(file_.get()) != 0 && error_ == 0) error_ = errno;
-  file_.reset();
+  if (std::fclose(file_.release()) != 0 && error_ == 0) error_ = errno;
   if (error_ != 0) fail(error_);
   if (written_.empty()) return;
   std::error_code error;

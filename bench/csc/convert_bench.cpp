@@ -1,18 +1,29 @@
 #include <benchmark/benchmark.h>
 
+#include <cstring>
+#include <deque>
 #include <string>
 
 #include "csc/csc.h"
 #include "runtime/memory.h"
 
-// Frames of 1920 x 1080 on their way to the encoder and back as previews, in pixels per second.
+// Frames of 1920 x 1080: the time for one, and pixels per second.
+//   input/   on their way into an encoder; with 8 threads none should take 2 ms longer than I420, and that no
+//            longer than a plain copy
+//   matrix/  between RGB and Y'CbCr on one core: 0.8 G/s with AVX2
+//   xyz/     from CIE XYZ on one core: 0.1 G/s with AVX2
+//   other/   previews, deep sessions, resizing
 namespace h264out {
 namespace {
+
+constexpr uint32_t kWidth = 1920, kHeight = 1080;
+constexpr size_t kInputFrames = 16;  // take turns, since no cache holds what comes from a host
 
 struct Frame {
   Frame(uint32_t fourcc, uint32_t width, uint32_t height, bool full_range) {
     const CscPlaneLayout layout = *csc_plane_layout(fourcc, width, height, 0);
-    memory.assign(layout.size, 100);
+    memory.resize(layout.size);
+    for (size_t i = 0; i < memory.size(); i++) memory[i] = static_cast<uint8_t>(i * 7 / 64);
     if (csc_frame_from_layout(desc, memory.data(), layout) != CscResult::kOk) std::abort();
     if (!full_range) desc.flags = CSC_FRAME_PROGRESSIVE;
   }
@@ -21,52 +32,92 @@ struct Frame {
   CscFrameDesc desc;
 };
 
-void run(benchmark::State& state, const char (&from)[5], const char (&to)[5], uint32_t width,
-         uint32_t height) {
+struct Case {
+  const char* name;
+  const char (&from)[5];
+  const char (&to)[5];
+  uint32_t width = kWidth;  // of the source
+  uint32_t height = kHeight;
+};
+
+// Measures `work(destination, source)`.
+template <typename Work>
+void measure(benchmark::State& state, const Case& c, size_t frames, Work work) {
+  const CscFourcc& code = *csc_find_fourcc(csc_fourcc(c.from));
+  std::deque<Frame> sources, destinations;
+  for (size_t i = 0; i < frames; i++) {
+    sources.emplace_back(code.code, c.width, c.height, code.full_range_input);
+    destinations.emplace_back(csc_fourcc(c.to), kWidth, kHeight, false);
+  }
+  work(destinations[0], sources[0]);  // plans, and starts threads
+  size_t turn = 0;
+  for (auto _ : state) {
+    turn = (turn + 1) % frames;
+    work(destinations[turn], sources[turn]);
+  }
+  state.SetItemsProcessed(state.iterations() * kWidth * kHeight);
+}
+
+void convert(benchmark::State& state, const Case& c, size_t frames, int32_t threads) {
   HostMemory memory;
   const CscContextPtr context = csc_create(&memory);
-  const CscFourcc& source_code = *csc_find_fourcc(csc_fourcc(from));
-  const Frame source(source_code.code, width, height, source_code.full_range_input);
-  const Frame destination(csc_fourcc(to), 1920, 1080, false);
-  const CscOptions options{.threads = static_cast<int32_t>(state.range(0))};
-  for (auto _ : state) {
-    if (csc_convert(*context, destination.desc, source.desc, options) != CscResult::kOk)
+  measure(state, c, frames, [&](const Frame& to, const Frame& from) {
+    if (csc_convert(*context, to.desc, from.desc, {.threads = threads}) != CscResult::kOk)
       state.SkipWithError("failed");
+  });
+}
+
+// Row by row, as it has to be into planes with margins.
+void plain_copy(benchmark::State& state) {
+  measure(state, {"", "I420", "I420"}, kInputFrames, [](const Frame& to, const Frame& from) {
+    for (uint32_t plane = 0; plane < 3; plane++) {
+      const size_t line = to.desc.line_size[plane], rows = plane == 0 ? kHeight : kHeight / 2;
+      for (size_t y = 0; y < rows; y++)
+        std::memcpy(to.desc.plane[plane] + y * line, from.desc.plane[plane] + y * line, line);
+    }
+    benchmark::ClobberMemory();
+  });
+}
+
+template <typename Run>
+void add(const std::string& name, Run run) {
+  benchmark::RegisterBenchmark(name.c_str(), run)->UseRealTime()->Unit(benchmark::kMillisecond);
+}
+
+void add_group(const std::string& group, size_t frames, int32_t threads, std::initializer_list<Case> cases) {
+  for (const Case& c : cases) {
+    add(group + "/" + c.name + "/threads:" + std::to_string(threads),
+        [=](benchmark::State& state) { convert(state, c, frames, threads); });
   }
-  state.SetItemsProcessed(state.iterations() * 1920 * 1080);
 }
 
 const bool kRegistered = [] {
-  struct Case {
-    const char (&from)[5];
-    const char (&to)[5];
-    uint32_t width = 1920;
-    uint32_t height = 1080;
-  };
-  for (const Case& c : {Case{"I420", "I420"},
-                        {"NV12", "I420"},
-                        {"YUY2", "I420"},
-                        {"v210", "I420"},
-                        {"BGRA", "I420"},
-                        {"BGR3", "I420"},
-                        {"RGBA", "I444"},
-                        {"I444", "BGRA"},
-                        {"I420", "BGRA"},
-                        {"R30P", "X410"},
-                        {"X410", "R30P"},
-                        {"v210", "X210"},
-                        {"P010", "X010"},
-                        {"XYZ\x0C", "X412"},
-                        {"XYZ\x08", "I444"},
-                        {"I420", "I420", 1280, 720}}) {
-    const std::string name = std::string(c.from) + " to " + c.to + (c.width == 1920 ? "" : ", enlarged");
-    benchmark::RegisterBenchmark(name.c_str(),
-                                 [c](auto& state) { run(state, c.from, c.to, c.width, c.height); })
-        ->Arg(1)
-        ->Arg(8)
-        ->ArgName("threads")
-        ->UseRealTime()
-        ->Unit(benchmark::kMillisecond);
+  add("input/plain copy", plain_copy);
+  for (const int32_t threads : {1, 8}) {
+    add_group("input", kInputFrames, threads,
+              {{"I420", "I420", "I420"},
+               {"NV12", "NV12", "I420"},
+               {"YUY2", "YUY2", "I420"},
+               {"v210", "v210", "I420"},
+               {"BGRA", "BGRA", "I420"}});
+  }
+  add_group("matrix", 1, 1,
+            {{"RGBA to I444", "RGBA", "I444"},
+             {"RGB3 to I444", "RGB3", "I444"},
+             {"I444 to BGRA", "I444", "BGRA"},
+             {"R30P to X410", "R30P", "X410"},
+             {"X410 to R30P", "X410", "R30P"}});
+  add_group("xyz", 1, 1,
+            {{"XYZ 8 to I444", "XYZ\x08", "I444"},
+             {"XYZ 12 to X412", "XYZ\x0C", "X412"},
+             {"PXY 8 to BGRA", "PXY\x08", "BGRA"}});
+  for (const int32_t threads : {1, 8}) {
+    add_group("other", 1, threads,
+              {{"I420 to BGRA", "I420", "BGRA"},
+               {"BGR3 to I420", "BGR3", "I420"},
+               {"v210 to X210", "v210", "X210"},
+               {"P010 to X010", "P010", "X010"},
+               {"I420 from 1280x720", "I420", "I420", 1280, 720}});
   }
   return true;
 }();

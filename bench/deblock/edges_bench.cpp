@@ -1,33 +1,25 @@
 #include <benchmark/benchmark.h>
 
-#include <random>
-#include <vector>
+#include "deblock/random_picture.h"
+#include "runtime/cpu.h"
 
-#include "deblock/kernels.h"
-
-namespace h264out {
+namespace h264out::deblock_test {
 namespace {
 
-// The edges of a 1080p picture, four each way in every macroblock.
-template <class Pixel>
-void filter_luma(benchmark::State& state) {
-  constexpr int kWidth = 1920 + 64, kHeight = 1088 + 64;
-  const DeblockKernels<Pixel>& kernels = deblock_kernels<Pixel>(static_cast<CpuLevel>(state.range(0)));
-  std::mt19937 random(1);
-  std::vector<Pixel> plane(kWidth * kHeight);
-  for (Pixel& sample : plane) sample = static_cast<Pixel>(100 + random() % 8);
-  EdgeFilter edge = {40, 12, 255, {1, 2, 3}, {}};
-  std::fill_n(edge.strength, 16, uint8_t{2});
+// A whole 1080p picture on one thread, by processor level: strengths, all planes, and margins. Nearly all of
+// its edges are filtered, with strengths that cannot be predicted.
+template <class Pel>
+void filter_picture(benchmark::State& state) {
+  constexpr int kDepth = sizeof(Pel) == 1 ? 8 : 10;
+  const RandomPicture<Pel> picture({.columns = 120, .rows = 68, .depth = {kDepth, kDepth}, .lowest_qp = 30},
+                                   1);
+  SharedThreadPool pool(0, std::pmr::get_default_resource());
   for (auto _ : state)
-    for (int y = 32; y < 32 + 1088; y += 16)
-      for (int x = 32; x < 32 + 1920; x += 16) {
-        Pixel* mb = plane.data() + y * kWidth + x;
-        for (int e = 0; e < 16; e += 4) kernels.vertical_edge[0][0](mb + e, kWidth, 16, edge);
-        for (int e = 0; e < 16; e += 4) kernels.horizontal_edge[0][0](mb + e * kWidth, kWidth, 16, edge);
-      }
+    dbf_picture(picture.job(), pool, static_cast<CpuLevel>(state.range(0)), std::pmr::get_default_resource());
 }
-BENCHMARK(filter_luma<uint8_t>)->DenseRange(0, kCpuLevelCount - 1)->Unit(benchmark::kMillisecond);
-BENCHMARK(filter_luma<uint16_t>)->DenseRange(0, kCpuLevelCount - 1)->Unit(benchmark::kMillisecond);
+const int kHighestLevel = static_cast<int>(cpu_level(0));
+BENCHMARK(filter_picture<uint8_t>)->DenseRange(0, kHighestLevel)->Unit(benchmark::kMillisecond);
+BENCHMARK(filter_picture<uint16_t>)->DenseRange(0, kHighestLevel)->Unit(benchmark::kMillisecond);
 
 }  // namespace
-}  // namespace h264out
+}  // namespace h264out::deblock_test

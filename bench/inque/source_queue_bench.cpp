@@ -38,8 +38,7 @@ void BM_PutFrame(benchmark::State& state) {
   SharedThreadPool pool(static_cast<int>(state.range(0)), memory);
   Bell bell;
   const HostCallbacks host(nullptr);
-  src_queue_c queue({derive_coding_params(settings, info, {}, nullptr, memory), 1, 0}, pool, bell, host,
-                    memory);
+  src_queue_c queue({derive_coding_params(settings, info, {}, memory), 1, 0}, pool, bell, host, memory);
   auto frames = panning_texture();
   EncodeRequest request;
   request.frame.width = kWidth;

@@ -65,6 +65,13 @@ void add_benchmarks(CpuLevel level) {
   add("sad 8x8", [=, &k] { return k.sad.strided[kWidth8](block, ref, 16, kStride, 8); });
   add("sad 16x16 averaged",
       [=, &k] { return k.sad.averaged[kWidth16](block, ref, ref + 1, 16, kStride, 16); });
+  add("sad 16x16 four", [=, &k] {
+    const Pixel* const around[4] = {ref - kStride, ref - 1, ref + 1, ref + kStride};
+    uint32_t sads[4];
+    k.sad.four[kWidth16](sads, block, around, kStride, 16);
+    return sads[0];
+  });
+  add("mirror", [=, &k] { k.mirror(out, block, other, kMax); });
   add("sad with part minima", [=, &k] { return k.sad_with_part_minima(block, ref, kStride, b.minima); });
   add("ssd 16x16", [=, &k] { return k.ssd.packed[kWidth16](block, other); });
   add("satd 16x16", [=, &k] { return k.satd.packed[kWidth16](block, other); });

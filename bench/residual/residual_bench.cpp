@@ -1,5 +1,5 @@
 // Nanoseconds per macroblock of every residual kernel on every processor level, the best of several runs.
-// --benchmark_filter=code_.*/8 picks kernels and sample sizes.
+// --benchmark_filter=code_.*/8-bit picks kernels and sample sizes.
 
 #include <benchmark/benchmark.h>
 
@@ -11,8 +11,14 @@
 
 #include "residual/kernels.h"
 #include "residual/quant_tables.h"
+#include "runtime/cpu.h"
+#include "runtime/level_tables.h"
+#include "steps.h"
 
 namespace h264out {
+
+H264OUT_TABLES_BY_LEVEL(CodingSteps, kCodingSteps, coding_steps)
+
 namespace {
 
 constexpr const char* kLevelNames[kCpuLevelCount] = {"plain", "sse2", "ssse3", "sse41", "avx", "avx2"};
@@ -30,7 +36,12 @@ struct Work {
   IntraTrials<Pixel, 4> trials4;
   IntraTrials<Pixel, 8> trials8;
 
-  explicit Work(int qp) : matrix(flat()), tables(matrix, kDepth, kDepth, 0) {
+  const CodingSteps<Pixel>& steps;
+  Bands bands;
+  uint32_t costs[4];
+
+  Work(int qp, CpuLevel level)
+      : matrix(flat()), tables(matrix, kDepth, kDepth, 0), steps(coding_steps<Pixel>(level)) {
     std::mt19937 random(1);
     for (int i = 0; i < 256; ++i) {
       pred[i] = (64 + random() % 64) << (kDepth - 8);
@@ -46,6 +57,10 @@ struct Work {
       plane.src = src;
       plane.pred = pred;
     }
+    steps.forward(bands, src, pred);
+    steps.quantise_and_dequantise(bands, luma4x4);
+    residual_kernels<Pixel>(level).code_inter_t4(luma_job, luma4x4);
+    residual_kernels<Pixel>(level).code_chroma[0](chroma_job, chroma);
   }
 
   static constexpr int kDepth = sizeof(Pixel) == 1 ? 8 : 10;
@@ -62,12 +77,12 @@ struct Work {
 
 template <typename Pixel>
 void add(const char* name, void (*run)(const ResidualKernels<Pixel>&, Work<Pixel>&)) {
-  for (int level = 0; level < kCpuLevelCount; ++level) {
+  for (int level = 0; level <= static_cast<int>(cpu_level(0)); ++level) {
     const std::string full_name =
-        std::string(name) + "/" + std::to_string(8 * sizeof(Pixel)) + "/" + kLevelNames[level];
+        std::string(name) + "/" + (sizeof(Pixel) == 1 ? "8-bit/" : "10-bit/") + kLevelNames[level];
     const auto body = [=](benchmark::State& state) {
       const auto& kernels = residual_kernels<Pixel>(static_cast<CpuLevel>(level));
-      const auto work = std::make_unique<Work<Pixel>>(28);
+      const auto work = std::make_unique<Work<Pixel>>(28, static_cast<CpuLevel>(level));
       for (auto _ : state) {
         run(kernels, *work);
         benchmark::ClobberMemory();
@@ -86,6 +101,13 @@ template <typename Pixel>
 void add_all() {
   using K = const ResidualKernels<Pixel>&;
   using W = Work<Pixel>;
+  add<Pixel>("forward 4x4", [](K, W& w) { w.steps.forward(w.bands, w.src, w.pred); });
+  add<Pixel>("quantise and dequantise", [](K, W& w) { w.steps.quantise_and_dequantise(w.bands, w.luma4x4); });
+  add<Pixel>("inverse 4x4 and reconstruct",
+             [](K, W& w) { w.steps.reconstruct(w.luma_job.recon, w.pred, w.bands, W::kMax); });
+  add<Pixel>("luma_bits", [](K k, W& w) { k.luma_bits(w.costs, w.luma_job, false, false); });
+  add<Pixel>("chroma_bits", [](K k, W& w) { k.chroma_bits(w.chroma_job, 4); });
+  add<Pixel>("quadrant_errors", [](K k, W& w) { k.quadrant_errors(w.costs, w.src, w.pred); });
   add<Pixel>("code_i16x16", [](K k, W& w) { k.code_i16x16(w.luma_job, w.luma4x4); });
   add<Pixel>("code_inter_t4", [](K k, W& w) { k.code_inter_t4(w.luma_job, w.luma4x4); });
   add<Pixel>("code_inter_t8", [](K k, W& w) { k.code_inter_t8(w.luma_job, w.luma8x8); });

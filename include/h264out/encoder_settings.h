@@ -208,9 +208,12 @@ typedef struct EncoderSettings {
   int32_t air_flag;            /* constrained_intra_pred_flag */
   int32_t air_split_frequency; /* rows between refreshed rows for air_mode 4, 0: automatic */
   int32_t air_qp_offset;       /* quantiser offset of refreshed macroblocks, -10 to 10 */
-  int32_t convert_pixel_range; /* full range to limited: 1, limited to full: 2, keep limited: 3, full: 4 */
-  int32_t deinterlacing_mode;  /* 0: off, 1: keep even lines, 2: keep odd lines, 3: blend */
-  int32_t num_parallel_pics;   /* pictures coded at once, 0: automatic */
+  /* Full range to limited: 1, limited to full: 2, keep limited: 3, full: 4. With 0 only ARGB, BGRA, BGR3,
+     BGR4, R555, R565, B32F, YuYv and UyVy count as full range. Other RGB and CIE XYZ frames are then cut off
+     at 16 and 235 and lose their darkest and lightest detail: they need 1. */
+  int32_t convert_pixel_range;
+  int32_t deinterlacing_mode; /* 0: off, 1: keep even lines, 2: keep odd lines, 3: blend */
+  int32_t num_parallel_pics;  /* pictures coded at once, 0: automatic */
   uint8_t reserved_14[1120];
 
   int32_t min_idr_interval;  /* smallest distance between I pictures in frames */

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "api/code_text.h"
 #include "api/product_info.h"
 #include "api/summary.h"
 #include "csc/formats.h"
@@ -14,14 +15,6 @@
 using namespace h264out;
 
 namespace {
-
-// The characters of a FourCC, for messages.
-struct CodeText {
-  explicit CodeText(uint32_t fourcc)
-      : text{static_cast<char>(fourcc), static_cast<char>(fourcc >> 8), static_cast<char>(fourcc >> 16),
-             static_cast<char>(fourcc >> 24), 0} {}
-  char text[5];
-};
 
 // Gives a frame back to the host when the encoder is done with it, whatever has happened.
 class FrameRelease {
@@ -71,6 +64,10 @@ EncoderInstance::EncoderInstance(const HostCallbacks& host, const HostMemory& me
           this, host_, [this] { return engine_.GetStatistics(); }, &memory_),
       multipass_(&memory_),
       engine_(host_, &memory_) {}
+
+EncoderInstance::~EncoderInstance() {
+  debug("H.264/AVC: Destroying encoder instance ...");
+}
 
 bool EncoderInstance::configure(const EncoderSettings& given) {
   host_.inf_printf("Creating %s H.264/AVC video encoder ...", kEditionName);
@@ -206,10 +203,10 @@ bool EncoderInstance::done(bool abort) {
   if (running()) {
     if (!abort && !output_.failed() && !flushed_) whole = engine_.Flush();
     engine_.Drain();
-    if (!output_.failed()) whole = engine_.FinishStream() && whole;
+    whole = engine_.FinishStream() && whole;
     engine_.Stop();
   }
-  multipass_.end(host_, engine_.GetSettings());
+  whole = multipass_.end(host_, engine_.GetSettings()) && whole;
   print_summary(host_, engine_.GetSettings(), engine_.GetFrameInfo(), statistics(), abort);
   return whole && !output_.failed();
 }

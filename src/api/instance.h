@@ -15,6 +15,7 @@
 struct EncoderInstance {
  public:
   EncoderInstance(const h264out::HostCallbacks& host, const h264out::HostMemory& memory);
+  ~EncoderInstance();
 
   // Where this object came from.
   const h264out::HostMemory& memory() const { return memory_; }

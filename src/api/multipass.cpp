@@ -35,7 +35,9 @@ bool SessionStatistics::read() {
     std::ifstream file(name_, std::ios::binary);
     stored.assign(std::istreambuf_iterator(file), {});
   }
-  return load(stored);
+  const bool loaded = load(stored);
+  damaged_ = !loaded && !stored.empty();
+  return loaded;
 }
 
 void SessionStatistics::start_writing() {
@@ -60,7 +62,7 @@ void SessionStatistics::write(std::span<const uint8_t> bytes) {
 
 bool SessionStatistics::end() {
   if (host_ != nullptr) command(*host_, H264OUT_STATISTICS_END);
-  if (records().empty()) file_.close();
+  if (file_.is_open()) file_.close();
   return file_.good();
 }
 
@@ -90,6 +92,8 @@ void Multipass::begin(OptionRecords& options, const HostCallbacks& host, Interna
   if (by_file) std::copy(std::begin(kStatisticsFile), std::end(kStatisticsFile), settings.StatFile.begin());
   settings.Pass = kFirstPass;
   if (pass != H264OUT_INIT_FIRST_PASS && statistics_->read()) settings.Pass = kSecondPass;
+  if (statistics_->damaged())
+    host.err_printf("H.264/AVC Error: The statistics of the first pass are damaged.");
   if (pass == H264OUT_INIT_SECOND_PASS && settings.Pass == kFirstPass)
     host.err_printf("H.264/AVC Error: No meta data found for multipass. Starting analyzer pass ...");
   else
@@ -98,13 +102,15 @@ void Multipass::begin(OptionRecords& options, const HostCallbacks& host, Interna
   statistics_->start_writing();
 }
 
-void Multipass::end(const HostCallbacks& host, const InternalSettings& settings) {
-  if (!statistics_) return;
-  if (!statistics_->end()) host.err_printf("H.264/AVC Error: The statistics could not be stored.");
+bool Multipass::end(const HostCallbacks& host, const InternalSettings& settings) {
+  if (!statistics_) return true;
+  const bool stored = statistics_->end();
+  if (!stored) host.err_printf("H.264/AVC Error: The statistics could not be stored.");
   statistics_.reset();
   std::error_code ignored;
   if (settings.Pass == kSecondPass && settings.StatFile[0] != 0)
     std::filesystem::remove(settings.StatFile.data(), ignored);
+  return stored;
 }
 
 }  // namespace h264out

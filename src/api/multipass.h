@@ -23,7 +23,8 @@ class SessionStatistics final : public StatsStore {
   SessionStatistics(const char* file, std::pmr::memory_resource* memory)
       : StatsStore(memory), memory_(memory), name_(file) {}
 
-  bool read();  // what the first pass has left; false: nothing that can be used
+  bool read();                               // what the first pass has left; false: nothing that can be used
+  bool damaged() const { return damaged_; }  // something was read, and refused
   void start_writing();
   bool end();  // false: some could not be written
 
@@ -34,6 +35,7 @@ class SessionStatistics final : public StatsStore {
   ByteStream* const host_ = nullptr;
   const char* const name_ = nullptr;  // of the file
   std::ofstream file_;
+  bool damaged_ = false;
 };
 
 // Two-pass coding as the host sees it: which pass a session is, and where its statistics are kept.
@@ -43,8 +45,8 @@ class Multipass {
 
   // Takes the records of its options for a new session, and sets the pass.
   void begin(OptionRecords& options, const HostCallbacks& host, InternalSettings& settings);
-  // When the session has ended.
-  void end(const HostCallbacks& host, const InternalSettings& settings);
+  // When the session has ended. False: its statistics are lost.
+  bool end(const HostCallbacks& host, const InternalSettings& settings);
 
   // Null: there is one pass.
   StatsStore* statistics() { return statistics_ ? &*statistics_ : nullptr; }

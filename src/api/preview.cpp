@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "api/code_text.h"
 #include "csc/formats.h"
 
 namespace h264out {
@@ -46,8 +47,7 @@ PreviewWriter::PreviewWriter(const HostCallbacks& host, std::pmr::memory_resourc
 
 void PreviewWriter::write(const PreviewPicture& picture) {
   PreviewFrame& preview = *static_cast<PreviewFrame*>(picture.host_record);
-  if (const char* reason = convert(picture, preview)) {
-    host_.wrn_printf("%s", reason);
+  if (!convert(picture, preview)) {
     preview.flags &= ~H264OUT_PREVIEW_WRITTEN;
     return;
   }
@@ -55,13 +55,18 @@ void PreviewWriter::write(const PreviewPicture& picture) {
   if (preview.notify != nullptr) preview.notify(&preview);
 }
 
-const char* PreviewWriter::convert(const PreviewPicture& picture, const PreviewFrame& preview) {
+bool PreviewWriter::convert(const PreviewPicture& picture, const PreviewFrame& preview) {
   const CscFourcc* const code = csc_find_fourcc(preview.fourcc);
-  if (code == nullptr || !code->preview || !has_planes(preview, *code)) return "Invalid preview frame.";
+  if (code == nullptr || !code->preview || !has_planes(preview, *code)) {
+    host_.wrn_printf("Invalid preview frame.");
+    return false;
+  }
 
   CscFrameDesc source = describe(picture);
-  if (preview.width < source.width || preview.height < source.height)
-    return "Target buffer is bigger than preview buffer. Check the sizes of preview frame.";
+  if (preview.width < source.width || preview.height < source.height) {
+    host_.wrn_printf("Target buffer is bigger than preview buffer. Check the sizes of preview frame.");
+    return false;
+  }
 
   CscFourccFrame target{preview.width, preview.height, preview.fourcc};
   for (size_t i = 0; i < target.plane.size(); ++i) {
@@ -69,11 +74,12 @@ const char* PreviewWriter::convert(const PreviewPicture& picture, const PreviewF
     target.line_size[i] = preview.line_size[i];
   }
   CscFrameDesc destination;
-  if (converter_ == nullptr || csc_frame_from_fourcc(destination, target) != CscResult::kOk)
-    return "No encoder preview possible.";
-  set_ranges(source, destination, *code);
-  return csc_convert(*converter_, destination, source, {}) == CscResult::kOk ? nullptr
-                                                                             : "No encoder preview possible.";
+  if (converter_ != nullptr && csc_frame_from_fourcc(destination, target) == CscResult::kOk) {
+    set_ranges(source, destination, *code);
+    if (csc_convert(*converter_, destination, source, {}) == CscResult::kOk) return true;
+  }
+  host_.wrn_printf("No encoder preview possible for %s colorspace.", CodeText(preview.fourcc).text);
+  return false;
 }
 
 }  // namespace h264out

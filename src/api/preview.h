@@ -17,8 +17,8 @@ class PreviewWriter {
   void write(const PreviewPicture& picture);
 
  private:
-  // Null, or why there is no preview.
-  const char* convert(const PreviewPicture& picture, const PreviewFrame& preview);
+  // False: there is no preview, and the host has been told why.
+  bool convert(const PreviewPicture& picture, const PreviewFrame& preview);
 
   const HostCallbacks& host_;
   const CscContextPtr converter_;

@@ -3,18 +3,19 @@
 #include <h264out/h264out.h>
 
 #include <cstring>
-#include <string>
 #include <string_view>
 
 namespace h264out {
 
 int32_t enc_product_info_query(uint32_t item, void* buffer) {
   if (buffer == nullptr) return H264OUT_ERROR;
-  const auto write_text = [&](std::string_view text) { std::memcpy(buffer, text.data(), text.size()); };
+  char* text_end = static_cast<char*>(buffer);
+  const auto write_text = [&](std::string_view text) { text_end += text.copy(text_end, text.size()); };
   const auto write_number = [&](uint32_t number) { std::memcpy(buffer, &number, sizeof number); };
   switch (item) {
     case H264OUT_PRODUCT_NAME:
-      write_text(std::string(kEditionName) + " AVC/H.264 Encoder");
+      write_text(kEditionName);
+      write_text(" AVC/H.264 Encoder");
       return H264OUT_OK;
     case H264OUT_PRODUCT_NUMBER_1:
       write_number(4);

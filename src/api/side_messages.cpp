@@ -132,8 +132,8 @@ PictureSizeMessage picture_size_message(const PictureSizes& sizes) {
           sizes.actual_bits,
           sizes.planning_fullness,
           sizes.committed_fullness,
-          sizes.planning_rest,
-          sizes.committed_rest};
+          sizes.planning_fullness - sizes.estimated_bits,
+          sizes.committed_fullness - sizes.actual_bits};
 }
 
 }  // namespace h264out

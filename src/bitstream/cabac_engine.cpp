@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "h264/cabac_tables.h"
 
@@ -12,15 +13,25 @@ const CabacTables kCabac;
 CabacTables::CabacTables() {
   constexpr double kLeastProbable = 0.01875;  // of state 63
   for (int state = 0; state < 64; ++state) {
-    std::copy_n(h264::kRangeTabLps[state], 4, lps_range[state]);
     const double lps = 0.5 * std::pow(kLeastProbable / 0.5, state / 63.0);
     for (int mps = 0; mps < 2; ++mps) {
       const int context = 2 * state + mps;
+      std::memcpy(&lps_ranges[context], h264::kRangeTabLps[state], sizeof(uint32_t));
       const int next_mps = state == 0 ? 1 - mps : mps;
       next[mps][context] = 2 * (state < 62 ? state + 1 : state) + mps;
       next[1 - mps][context] = 2 * h264::kTransIdxLps[state] + next_mps;
       cost[mps][context] = std::lround(-65536 * std::log2(1 - lps));
       cost[1 - mps][context] = std::lround(-65536 * std::log2(lps));
+    }
+  }
+  for (int value = 0; value <= kLevelPrefixLimit; ++value) {
+    for (int before = 0; before < 128; ++before) {
+      uint32_t& sum = cost_of_level[value][before] = 0;
+      uint8_t& context = next_after_level[value][before] = before;
+      for (int bin = 1; bin <= value && bin < kLevelPrefixLimit; ++bin) {
+        sum += cost[value > bin][context];
+        context = next[value > bin][context];
+      }
     }
   }
 }
@@ -36,11 +47,7 @@ CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp) {
   return contexts;
 }
 
-void CabacEncoder::put_word() {
-  queued_ -= 32;
-  const int below = 10 + queued_;
-  const uint64_t word = low_ >> below;
-  low_ &= (uint64_t{1} << below) - 1;
+void CabacOutput::put_word(uint64_t word) {
   if (word == 0xFFFFFFFF) {
     ++ones_;
     return;
@@ -50,7 +57,13 @@ void CabacEncoder::put_word() {
   has_word_ = 1;
 }
 
-void CabacEncoder::release(bool carry) {
+void CabacOutput::flush(uint64_t bits, int n) {
+  release(bits >> n != 0);
+  bits_put(*writer_, bits, n);
+  bits_flush(*writer_);
+}
+
+void CabacOutput::release(bool carry) {
   if (has_word_) bits_put(*writer_, word_ + carry, 32);
   for (; ones_ > 0; --ones_) bits_put(*writer_, carry ? 0 : 0xFFFFFFFF, 32);
   has_word_ = 0;
@@ -62,11 +75,7 @@ void CabacEncoder::finish() {
   range_ = 2;
   renormalize();
   ++bins_;
-  const int rest = queued_ + 3;
-  const uint64_t bits = low_ >> 7 | 1;
-  release(bits >> rest != 0);
-  bits_put(*writer_, bits, rest);
-  bits_flush(*writer_);
+  output_->flush(low_ >> 7 | 1, queued_ + 3);
   low_ = 0;
   range_ = 510;
   queued_ = -1;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <bit>
 #include <cstdint>
 
 #include "bitstream/bit_writer.h"
@@ -17,32 +16,69 @@ using CabacContexts = std::array<uint8_t, 460>;
 // Clause 9.3.1.1, with cabac_init_idc 0 for P and B slices.
 CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp);
 
+// coeff_abs_level_minus1 is unary up to this value.
+inline constexpr int kLevelPrefixLimit = 14;
+
 struct CabacTables {
   CabacTables();
-  uint8_t lps_range[64][4];  // Table 9-44
+  uint32_t lps_ranges[128];  // the row of Table 9-44, in bytes
   uint8_t next[2][128];      // context variable after a bin
   uint32_t cost[2][128];     // of a bin, in units of 2^-16 bits
+  // Both for all bins but the first of a unary level, by its value.
+  uint8_t next_after_level[kLevelPrefixLimit + 1][128];
+  uint32_t cost_of_level[kLevelPrefixLimit + 1][128];
 };
 extern const CabacTables kCabac;
 
+// The bits that have left the arithmetic coder. A later carry can change the last word and runs of ones
+// behind it, so they wait.
+class CabacOutput {
+ public:
+  // Starts on a byte boundary of the writer.
+  explicit CabacOutput(BitWriter& writer) : writer_(&writer) {}
+
+  // 32 bits, with a carry above them.
+  void put_word(uint64_t word);
+  // The last `n` bits, with a carry above them, and zeros up to the next byte boundary.
+  void flush(uint64_t bits, int n);
+
+  BitWriter& writer() const { return *writer_; }
+  size_t bits_written() const { return writer_->bits_written() + 32 * (has_word_ + ones_); }
+
+ private:
+  void release(bool carry);
+
+  uint32_t word_ = 0;
+  uint32_t has_word_ = 0;
+  uint32_t ones_ = 0;
+  BitWriter* writer_;
+};
+
+// Both engines are a few numbers that refer to their contexts. Loops work on a copy, which can stay in
+// registers: to the compiler, a store to a context might change the original.
 class CabacEncoder {
  public:
-  // Starts on a byte boundary of the writer, which receives everything by the end of finish().
-  explicit CabacEncoder(BitWriter& writer) : writer_(&writer) {}
+  static constexpr bool kKeepsOrder = true;  // of bins with different contexts
 
-  CabacContexts contexts;
+  // The output's writer receives everything by the end of finish().
+  CabacEncoder(CabacContexts& contexts, CabacOutput& output) : contexts_(contexts.data()), output_(&output) {}
 
-  void decision(int ctx_idx, bool bin) {
-    uint8_t& state = contexts[ctx_idx];
-    const uint32_t lps = kCabac.lps_range[state >> 1][range_ >> 6 & 3];
+  [[gnu::always_inline]] void decision(int ctx_idx, bool bin) {
+    const uint32_t state = contexts_[ctx_idx];
+    const uint32_t lps = kCabac.lps_ranges[state] >> (range_ >> 3 & 24) & 0xff;
     const uint32_t mps = range_ - lps;
     // Without a branch: which symbol comes cannot be predicted.
-    const uint32_t is_lps = -static_cast<uint32_t>(bin != (state & 1));
-    low_ += mps & is_lps;
-    range_ = mps + ((lps - mps) & is_lps);
-    state = kCabac.next[bin][state];
+    const uint32_t is_lps = (state ^ bin) & 1;
+    low_ += mps & -is_lps;
+    range_ = __builtin_expect_with_probability(is_lps, 1, 0.5) ? lps : mps;
+    contexts_[ctx_idx] = kCabac.next[bin][state];
     renormalize();
     ++bins_;
+  }
+
+  // All bins but the first of a unary level.
+  void rest_of_level(int ctx_idx, int value) {
+    for (int bin = 1; bin <= value && bin < kLevelPrefixLimit; ++bin) decision(ctx_idx, value > bin);
   }
 
   // The n low bits of value as equiprobable bins, n <= 16.
@@ -64,59 +100,68 @@ class CabacEncoder {
   void finish();
 
   // Between finish() and the next bin: bits that are not arithmetically coded, whole bytes in the end.
-  void raw_bits(uint32_t value, int n) { bits_put(*writer_, value, n); }
+  void raw_bits(uint32_t value, int n) { bits_put(output_->writer(), value, n); }
 
   uint64_t bins() const { return bins_; }
   // In the whole writer, with the bits that still wait in the coder.
-  size_t bits_written() const { return writer_->bits_written() + 32 * (has_word_ + ones_) + queued_; }
+  size_t bits_written() const { return output_->bits_written() + queued_; }
 
  private:
   void renormalize() {
-    const int shift = std::countl_zero(range_) - 23;
+    const int shift = 8 - (31 ^ __builtin_clz(range_));
     range_ <<= shift;
     low_ <<= shift;
     shifted(shift);
   }
   void shifted(int n) {
     queued_ += n;
-    if (queued_ >= 32) put_word();
+    if (queued_ < 32) [[likely]]
+      return;
+    queued_ -= 32;
+    const int below = 10 + queued_;
+    output_->put_word(low_ >> below);
+    low_ &= (uint64_t{1} << below) - 1;
   }
-  void put_word();
-  void release(bool carry);
 
   // codILow has ten bits; those that left it stand above them, `queued_` of them, with the carry on top. The
   // first bit to leave is always zero and not written.
   uint64_t low_ = 0;
+  uint64_t bins_ = 0;
+  uint8_t* contexts_;
+  CabacOutput* output_;
   uint32_t range_ = 510;
   int32_t queued_ = -1;
-  // A later carry can change the last word and runs of ones behind it, so they wait.
-  uint32_t word_ = 0;
-  uint32_t has_word_ = 0;
-  uint32_t ones_ = 0;
-  uint64_t bins_ = 0;
-  BitWriter* writer_;
 };
 
 class CabacCost {
  public:
-  explicit CabacCost(CabacContexts& contexts) : contexts_(contexts) {}
+  static constexpr bool kKeepsOrder = false;
+
+  explicit CabacCost(CabacContexts& contexts) : contexts_(contexts.data()) {}
 
   void decision(int ctx_idx, bool bin) {
-    uint8_t& state = contexts_[ctx_idx];
+    const uint32_t state = contexts_[ctx_idx];
     cost_ += kCabac.cost[bin][state];
-    state = kCabac.next[bin][state];
+    contexts_[ctx_idx] = kCabac.next[bin][state];
+  }
+  void rest_of_level(int ctx_idx, int value) {
+    const uint32_t state = contexts_[ctx_idx];
+    const int limited = value < kLevelPrefixLimit ? value : kLevelPrefixLimit;
+    cost_ += kCabac.cost_of_level[limited][state];
+    contexts_[ctx_idx] = kCabac.next_after_level[limited][state];
   }
   void bypass(uint32_t, int n) { cost_ += n * kBit; }
   void terminate_not() { cost_ += kCabac.cost[0][kTerminateState]; }
   void finish() { cost_ += kCabac.cost[1][kTerminateState]; }
   void raw_bits(uint32_t, int n) { cost_ += n * kBit; }
 
-  size_t bits_written() const { return (cost_ + kBit / 2) / kBit; }
+  // In 1 / unit.
+  uint32_t bits_written(uint32_t unit = 1) const { return (cost_ + kBit / unit / 2) / (kBit / unit); }
 
  private:
   static constexpr uint32_t kBit = 1 << 16;
   static constexpr int kTerminateState = 2 * 61;  // about as probable as the end of a slice
-  CabacContexts& contexts_;
+  uint8_t* contexts_;
   uint32_t cost_ = 0;
 };
 

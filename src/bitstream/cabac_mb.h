@@ -131,12 +131,29 @@ class CabacMb {
   void begin_samples() { engine_.finish(); }
   void sample(int16_t value, int bit_depth) { engine_.raw_bits(static_cast<uint16_t>(value), bit_depth); }
 
-  const int16_t* block(const MbContext& c, const ResidualBlock& block, const int16_t* levels) {
-    if (block.kind != kLuma8x8) coded_block_flag(c, block);
-    if (block.count == 0) return levels;
-    const int last = significance_map(c.is(kMbField), block, levels);
-    level_values(block, levels, last);
-    return levels + last + 1;
+  // What coded_block_flag of all blocks finds to their left and above them (clause 9.3.3.1.1.9).
+  void begin_blocks(const MbContext& c, const BlockGrid& grid) {
+    const uint32_t own = c.mb.coded_bits[grid.plane] >> 1;
+    coded_above_ = own << 4 | (coded_bits(c, c.b, grid.plane) >> (1 + block_index(0, grid.rows - 1)) & 15);
+    coded_left_ = own << 1 & 0xeeee;
+    for (int y = 0; y < grid.rows; ++y) {
+      const MbContext::Block left = grid.left_of(c, y);
+      const int bit = 1 + block_index(grid.columns - 1, left.row);
+      coded_left_ |= (coded_bits(c, left.mb, grid.plane) >> bit & 1) << block_index(0, y);
+    }
+  }
+
+  const int16_t* luma_dc(const MbContext& c, int count, const int16_t* levels) {
+    return dc_block(c, kLumaDc, 0, kBlockSize[kLumaDc], count, levels);
+  }
+
+  const int16_t* chroma_dc(const MbContext& c, int plane, int size, int count, const int16_t* levels) {
+    return dc_block(c, kChromaDc, plane, size, count, levels);
+  }
+
+  const int16_t* block(const MbContext& c, BlockKind kind, int block, int count, const int16_t* levels) {
+    if (kind != kLuma8x8) coded_block_flag(kind, coded_left_ >> block, coded_above_ >> block, count);
+    return count == 0 ? levels : coded_block(c.is(kMbField), kind, kBlockSize[kind], count, levels);
   }
 
  private:
@@ -221,11 +238,11 @@ class CabacMb {
   }
 
   // The suffix of UEGk (clause 9.3.2.3).
-  void exp_golomb(uint32_t value, int k) {
+  [[gnu::always_inline]] static void exp_golomb(Engine& engine, uint32_t value, int k) {
     value += 1u << k;
     const int length = std::bit_width(value) - 1;
-    engine_.bypass((1u << (length - k + 1)) - 2, length - k + 1);
-    engine_.bypass(value - (1u << length), length);
+    engine.bypass((1u << (length - k + 1)) - 2, length - k + 1);
+    engine.bypass(value - (1u << length), length);
   }
 
   void mvd_component(int ctx, int value, int neighbours) {
@@ -237,80 +254,102 @@ class CabacMb {
       engine_.decision(ctx + 2 + std::min(bin, 4), size > bin);
       if (size == bin) break;
     }
-    if (size >= kPrefixLimit) exp_golomb(size - kPrefixLimit, 3);
+    if (size >= kPrefixLimit) exp_golomb(engine_, size - kPrefixLimit, 3);
     engine_.bypass(value < 0, 1);
   }
 
-  void coded_block_flag(const MbContext& c, const ResidualBlock& block) {
-    const bool dc = block.kind == kLumaDc || block.kind == kChromaDc;
-    const auto coded = [&](const NeighbourBlock& n) {
-      if (!n.mb) return c.is(kMbIntra);
-      if ((n.mb->flags & kMbIPcm) != 0) return true;
-      return (n.mb->coded_bits[block.plane] >> (dc ? 0 : 1 + block_index(n.x, n.y)) & 1) != 0;
-    };
-    const bool a = coded(block_left_of(c, block)), b = coded(block_above(c, block));
-    engine_.decision(85 + 4 * block.kind + a + 2 * b, block.count != 0);
+  // MbInfo::coded_bits of a neighbour, as coded_block_flag sees them.
+  static uint32_t coded_bits(const MbContext& c, const MbInfo* mb, int plane) {
+    if (!mb) return c.is(kMbIntra) ? ~0u : 0;
+    return (mb->flags & kMbIPcm) != 0 ? ~0u : mb->coded_bits[plane];
   }
 
-  // Returns the index of the last level that is not zero.
-  int significance_map(bool field, const ResidualBlock& block, const int16_t* levels) {
-    // Offsets of ctxBlockCat in Table 9-40, with the separate contexts of 8x8 blocks in place.
-    static constexpr uint16_t kSignificant[2][6] = {{105, 120, 134, 149, 152, 402},
-                                                    {277, 292, 306, 321, 324, 436}};
-    static constexpr uint16_t kLast[2][6] = {{166, 181, 195, 210, 213, 417}, {338, 353, 367, 382, 385, 451}};
-    const int significant = kSignificant[field][block.kind], last = kLast[field][block.kind];
-    const auto [significant_inc, last_inc] = increments(field, block);
-    int remaining = block.count;
-    for (int i = 0; i < block.size - 1; ++i) {
-      const bool coded = levels[i] != 0;
-      engine_.decision(significant + significant_inc[i], coded);
-      if (!coded) continue;
-      engine_.decision(last + last_inc[i], --remaining == 0);
-      if (remaining == 0) return i;
-    }
-    return block.size - 1;
+  // The neighbours' flags are the lowest bits.
+  void coded_block_flag(BlockKind kind, uint32_t left, uint32_t above, int count) {
+    engine_.decision(85 + 4 * kind + (left & 1) + 2 * (above & 1), count != 0);
   }
 
-  // ctxIdxInc of the significance map by scan position (clause 9.3.3.1.3).
-  struct Increments {
-    const uint8_t* significant;
-    const uint8_t* last;
+  const int16_t* dc_block(const MbContext& c, BlockKind kind, int plane, int size, int count,
+                          const int16_t* levels) {
+    coded_block_flag(kind, coded_bits(c, c.left_block(0).mb, plane), coded_bits(c, c.b, plane), count);
+    return count == 0 ? levels : coded_block(c.is(kMbField), kind, size, count, levels);
+  }
+
+  // Contexts of the significance map (clause 9.3.3.1.3): ctxIdx of its first, and increments by scan
+  // position.
+  struct MapContexts {
+    int significant, last;
+    const uint8_t *significant_inc, *last_inc;
   };
-  static Increments increments(bool field, const ResidualBlock& block) {
+  static MapContexts map_contexts(bool field, BlockKind kind, int size) {
     static constexpr uint8_t kPosition[15] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14};
     static constexpr uint8_t kChromaDc422[7] = {0, 0, 1, 1, 2, 2, 2};
     static constexpr uint8_t kChromaDc444[15] = {0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 2};
-    if (block.kind == kLuma8x8) return {h264::kSignificantInc8x8[field], h264::kLastInc8x8};
-    if (block.kind != kChromaDc || block.size == 4) return {kPosition, kPosition};
-    return block.size == 8 ? Increments{kChromaDc422, kChromaDc422} : Increments{kChromaDc444, kChromaDc444};
+    const int significant = h264::kSignificantContexts[field][kind], last = h264::kLastContexts[field][kind];
+    if (kind == kLuma8x8) return {significant, last, h264::kSignificantInc8x8[field], h264::kLastInc8x8};
+    const uint8_t* inc = kind != kChromaDc || size == 4 ? kPosition : size == 8 ? kChromaDc422 : kChromaDc444;
+    return {significant, last, inc, inc};
   }
 
-  void level_values(const ResidualBlock& block, const int16_t* levels, int last) {
-    static constexpr uint16_t kLevel[6] = {227, 237, 247, 257, 266, 426};
-    constexpr int kPrefixLimit = 14;
-    const int ctx = kLevel[block.kind];
-    const int most_above_one = block.kind == kChromaDc ? 3 : 4;
-    int ones = 0, above_one = 0;
-    for (int i = last; i >= 0; --i) {
-      if (levels[i] == 0) continue;
-      const int rest = std::abs(levels[i]) - 1;
-      engine_.decision(ctx + (above_one > 0 ? 0 : std::min(4, 1 + ones)), rest > 0);
-      if (rest > 0) {
-        const int more_ctx = ctx + 5 + std::min(most_above_one, above_one);
-        for (int bin = 1; bin < kPrefixLimit; ++bin) {
-          engine_.decision(more_ctx, rest > bin);
-          if (rest == bin) break;
-        }
-        if (rest >= kPrefixLimit) exp_golomb(rest - kPrefixLimit, 0);
-        ++above_one;
+  // Where levels are cannot be predicted, so no branch asks for it.
+  const int16_t* coded_block(bool field, BlockKind kind, int size, int count, const int16_t* levels) {
+    Engine engine = engine_;
+    uint8_t positions[64];
+    significance_map(engine, map_contexts(field, kind, size), size, count, levels, positions);
+    level_values(engine, kind, count, levels, positions);
+    engine_ = engine;
+    return levels + positions[count - 1] + 1;
+  }
+
+  // Also finds the positions of the levels that are not zero. The block's last position sends nothing.
+  [[gnu::always_inline]] static void significance_map(Engine& engine, const MapContexts& contexts, int size,
+                                                      int count, const int16_t* levels, uint8_t* positions) {
+    uint16_t bins[2 * 64];  // 2 x ctxIdx + bin
+    int found = 0, at = 0;
+    do {
+      const bool coded = levels[at] != 0;
+      const int significant = contexts.significant + contexts.significant_inc[at];
+      if constexpr (Engine::kKeepsOrder) {
+        bins[at + found] = static_cast<uint16_t>(2 * significant + coded);
+        bins[at + found + 1] =
+            static_cast<uint16_t>(2 * (contexts.last + contexts.last_inc[at]) + (found + 1 == count));
       } else {
-        ++ones;
+        engine.decision(significant, coded);
       }
-      engine_.bypass(levels[i] < 0, 1);
+      positions[found] = static_cast<uint8_t>(at++);
+      found += coded;
+    } while (found < count && at < size - 1);
+    positions[found] = static_cast<uint8_t>(at);
+
+    if constexpr (Engine::kKeepsOrder) {
+      for (int i = 0; i < at + found; ++i) engine.decision(bins[i] >> 1, bins[i] & 1);
+    } else {
+      for (int i = 0; i < found; ++i)
+        engine.decision(contexts.last + contexts.last_inc[positions[i]], i + 1 == count);
+    }
+  }
+
+  [[gnu::always_inline]] static void level_values(Engine& engine, BlockKind kind, int count,
+                                                  const int16_t* levels, const uint8_t* positions) {
+    // By what came before: 0 to 3 levels of 1 and no other, or 1 to 4 larger ones.
+    static constexpr uint8_t kFirstInc[8] = {1, 2, 3, 4, 0, 0, 0, 0};
+    static constexpr uint8_t kRestInc[2][8] = {{5, 5, 5, 5, 6, 7, 8, 9}, {5, 5, 5, 5, 6, 7, 8, 8}};
+    static constexpr uint8_t kNext[2][8] = {{1, 2, 3, 3, 4, 5, 6, 7}, {4, 4, 4, 4, 5, 6, 7, 7}};
+    const int ctx = h264::kLevelContexts[kind];
+    const uint8_t* rest_inc = kRestInc[kind == kChromaDc];
+    for (int i = count - 1, before = 0; i >= 0; --i) {
+      const int level = levels[positions[i]], rest = std::abs(level) - 1;
+      engine.decision(ctx + kFirstInc[before], rest > 0);
+      engine.rest_of_level(ctx + rest_inc[before], rest);
+      if (rest >= kLevelPrefixLimit) [[unlikely]]
+        exp_golomb(engine, rest - kLevelPrefixLimit, 0);
+      engine.bypass(level < 0, 1);
+      before = kNext[rest > 0][before];
     }
   }
 
   Engine& engine_;
+  uint32_t coded_left_ = 0, coded_above_ = 0;  // by block_index(), in the plane that is being coded
 };
 
 }  // namespace h264out

@@ -1,9 +1,10 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 #include "bitstream/macroblock_layer.h"
+#include "bitstream/run_codes.h"
 #include "h264/vlc_tables.h"
 
 namespace h264out {
@@ -42,7 +43,7 @@ class CavlcMb {
 
   void transform_size_8x8_flag(const MbContext& c) { bits_put(sink_, c.is(kMbTransform8x8), 1); }
 
-  void intra_pred_mode(bool predicted, int rem) { bits_put(sink_, predicted ? 1 : rem, predicted ? 1 : 4); }
+  void intra_pred_mode(bool predicted, int rem) { bits_put(sink_, rem | -int{predicted}, 4 - 3 * predicted); }
 
   void intra_chroma_pred_mode(const MbContext& c) { bits_put_ue(sink_, c.mb.chroma_pred_mode); }
 
@@ -66,114 +67,112 @@ class CavlcMb {
   void begin_samples() { bits_flush(sink_); }
   void sample(int16_t value, int bit_depth) { bits_put(sink_, static_cast<uint16_t>(value), bit_depth); }
 
-  const int16_t* block(const MbContext& c, const ResidualBlock& block, const int16_t* levels) {
-    const h264::CoeffTokenClass token_class = coeff_token_class(c, block);
-    if (block.count == 0) {
-      put(h264::kCoeffToken[token_class][0][0]);
-      return levels;
+  // nC of all blocks (clause 9.2.1), with the four of a row in the bytes of a word.
+  void begin_blocks(const MbContext& c, const BlockGrid& grid) {
+    const auto row_of = [&](const MbInfo& mb, int y) {
+      uint32_t counts;
+      std::memcpy(&counts, &mb.total_coeff[grid.plane][block_index(0, y)], sizeof(counts));
+      return counts;
+    };
+    uint32_t above = c.b ? row_of(*c.b, grid.rows - 1) : 0;
+    for (int y = 0; y < grid.rows; ++y) {
+      const MbContext::Block beside = grid.left_of(c, y);
+      const uint32_t own = row_of(c.mb, y);
+      // Where one neighbour is missing, the other counts twice.
+      const uint32_t first =
+          beside.mb ? beside.mb->total_coeff[grid.plane][block_index(grid.columns - 1, beside.row)]
+                    : above & 0xff;
+      const uint32_t left = own << 8 | first;
+      const uint32_t nc = (left + (y > 0 || c.b ? above : left) + 0x01010101) >> 1 & 0x1f1f1f1f;
+      std::memcpy(&nc_[block_index(0, y)], &nc, sizeof(nc));
+      above = own;
     }
-    const Levels found = scan(block, levels);
-    put(h264::kCoeffToken[token_class][found.trailing_ones][block.count]);
-    put_levels(found, block.count);
-    put_runs(found, block);
-    return levels + block.count + found.total_zeros;
+  }
+
+  const int16_t* luma_dc(const MbContext& c, int count, const int16_t* levels) {
+    return block(c, kLumaDc, 0, count, levels);
+  }
+
+  const int16_t* chroma_dc(const MbContext&, int, int size, int count, const int16_t* levels) {
+    const h264::CoeffTokenClass token_class = size == 4   ? h264::kTokenChromaDc420
+                                              : size == 8 ? h264::kTokenChromaDc422
+                                                          : h264::kTokenNc0;
+    return put_block(token_class, size, count, levels);
+  }
+
+  const int16_t* block(const MbContext&, BlockKind kind, int block, int count, const int16_t* levels) {
+    static constexpr uint8_t kClass[17] = {0, 0, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 3};
+    return put_block(kClass[nc_[block]], kBlockSize[kind], count, levels);
   }
 
  private:
-  // Levels that are not zero, from the last to the first.
-  struct Levels {
-    int16_t level[16];
-    uint8_t run[16];  // zeros in front of it
-    int total_zeros;
-    int trailing_ones;
-  };
-
-  void put(h264::VlcCode code) { bits_put(sink_, code.bits, code.length); }
-
-  static Levels scan(const ResidualBlock& block, const int16_t* levels) {
-    Levels found;
-    found.total_zeros = 0;
-    int run = 0;
-    for (int at = block.count; at > 0; ++levels) {
-      if (*levels == 0) {
-        ++run;
-        continue;
-      }
-      --at;
-      found.level[at] = *levels;
-      found.run[at] = run;
-      found.total_zeros += run;
-      run = 0;
-    }
-    found.trailing_ones = 0;
-    while (found.trailing_ones < std::min<int>(block.count, 3) &&
-           std::abs(found.level[found.trailing_ones]) == 1)
-      ++found.trailing_ones;
-    return found;
+  const int16_t* put_block(int token_class, int size, int count, const int16_t* levels) {
+    if (count > 0) return put_coded_block(token_class, size, count, levels);
+    const h264::VlcCode token = h264::kCoeffToken[token_class][0][0];
+    bits_put(sink_, token.bits, token.length);
+    return levels;
   }
 
-  // Clause 9.2.1
-  static h264::CoeffTokenClass coeff_token_class(const MbContext& c, const ResidualBlock& block) {
-    if (block.kind == kChromaDc)
-      return block.size == 4   ? h264::kTokenChromaDc420
-             : block.size == 8 ? h264::kTokenChromaDc422
-                               : h264::kTokenNc0;
-    const auto count = [&](const NeighbourBlock& n) {
-      return n.mb ? n.mb->total_coeff[block.plane][block_index(n.x, n.y)] : 0;
-    };
-    const NeighbourBlock a = block_left_of(c, block), b = block_above(c, block);
-    int nc = count(a) + count(b);
-    if (a.mb && b.mb) nc = (nc + 1) >> 1;
-    return nc < 2 ? h264::kTokenNc0 : nc < 4 ? h264::kTokenNc2 : nc < 8 ? h264::kTokenNc4 : h264::kTokenNc8;
+  // With as few branches as can be: none of them could be predicted.
+  const int16_t* put_coded_block(int token_class, int size, int count, const int16_t* levels) {
+    int16_t found[2 + 16];  // the levels that are not zero, behind two zeros
+    found[0] = found[1] = 0;
+    uint32_t positions = 0;
+    int length = 0;
+    for (int taken = 0; taken < count; ++length) {
+      const uint32_t coded = levels[length] != 0;
+      found[2 + taken] = levels[length];
+      positions |= coded << length;
+      taken += coded;
+    }
+    const int16_t* last = &found[1 + count];
+    const auto is_one = [&](int i) { return int{std::abs(last[-i]) == 1}; };
+    const int ones = is_one(0) + (is_one(0) & is_one(1)) * (1 + is_one(2));
+    const uint32_t signs = (last[0] < 0) << 2 | (last[-1] < 0) << 1 | (last[-2] < 0);
+    const h264::VlcCode token = h264::kCoeffToken[token_class][ones][count];
+    bits_put(sink_, token.bits << ones | signs >> (3 - ones), token.length + ones);
+    put_levels(last, ones, count);
+    if (count < size) put_runs(size, count, length - count, positions);
+    return levels + length;
+  }
+
+  // Clause 9.2.3
+  void put_runs(int size, int count, int total_zeros, uint32_t positions) {
+    const h264::VlcCode zeros = size > 8    ? h264::kTotalZeros4x4[count - 1][total_zeros]
+                                : size == 4 ? h264::kTotalZerosDc420[count - 1][total_zeros]
+                                            : h264::kTotalZerosDc422[count - 1][total_zeros];
+    const RunCodes runs = run_codes(positions, total_zeros);
+    bits_put(sink_, uint64_t{zeros.bits} << runs.length | runs.bits, zeros.length + runs.length);
   }
 
   // Clause 9.2.2
-  void put_levels(const Levels& found, int count) {
-    uint32_t signs = 0;
-    for (int i = 0; i < found.trailing_ones; ++i) signs = 2 * signs + (found.level[i] < 0);
-    bits_put(sink_, signs, found.trailing_ones);
-    int suffix_length = count > 10 && found.trailing_ones < 3 ? 1 : 0;
-    for (int i = found.trailing_ones; i < count; ++i) {
-      const int size = std::abs(found.level[i]);
-      // With fewer than three trailing ones the next level cannot be one of them.
-      const int skipped = i == found.trailing_ones && i < 3 ? 1 : 0;
-      put_level(2 * (size - skipped - 1) + (found.level[i] < 0), suffix_length);
-      if (suffix_length == 0) suffix_length = 1;
-      if (size > 3 << (suffix_length - 1) && suffix_length < 6) ++suffix_length;
+  void put_levels(const int16_t* last, int ones, int count) {
+    int suffix_length = (count > 10) & (ones < 3);
+    // With fewer than three trailing ones the next level cannot be one of them.
+    for (int i = ones, smallest = 1 + (ones < 3); i < count; ++i, smallest = 1) {
+      const int size = std::abs(last[-i]);
+      put_level(2 * (size - smallest) + (last[-i] < 0), suffix_length);
+      suffix_length += suffix_length == 0;
+      suffix_length += (size > 3 << (suffix_length - 1)) & (suffix_length < 6);
     }
   }
 
   // levelCode with its level_prefix and level_suffix (clause 9.2.2.1).
   void put_level(int code, int suffix_length) {
-    if (suffix_length == 0 && code < 14) return bits_put(sink_, 1, code + 1);
-    if (suffix_length == 0 && code < 30) return bits_put(sink_, 16 | (code - 14), 19);
-    const int escape = suffix_length == 0 ? 30 : 15 << suffix_length;
-    if (code < escape) {
+    if (code >> suffix_length < 14 + (suffix_length > 0)) {
       const int suffix = code & ((1 << suffix_length) - 1);
       return bits_put(sink_, 1 << suffix_length | suffix, (code >> suffix_length) + 1 + suffix_length);
     }
+    if (suffix_length == 0 && code < 30) return bits_put(sink_, 16 | (code - 14), 19);
+    const int escape = suffix_length == 0 ? 30 : 15 << suffix_length;
     int prefix = 15;
     int first = 0;  // that this prefix can code
     while (code - escape - first >= 1 << (prefix - 3)) first += 1 << (prefix++ - 3);
     bits_put(sink_, (1 << (prefix - 3)) + code - escape - first, 2 * prefix - 2);
   }
 
-  // Clause 9.2.3
-  void put_runs(const Levels& found, const ResidualBlock& block) {
-    if (block.count < block.size) {
-      const h264::VlcCode* codes = block.size == 4   ? h264::kTotalZerosDc420[block.count - 1]
-                                   : block.size == 8 ? h264::kTotalZerosDc422[block.count - 1]
-                                                     : h264::kTotalZeros4x4[block.count - 1];
-      put(codes[found.total_zeros]);
-    }
-    int zeros = found.total_zeros;
-    for (int i = 0; i < block.count - 1 && zeros > 0; ++i) {
-      put(h264::kRunBefore[std::min(zeros, 7) - 1][found.run[i]]);
-      zeros -= found.run[i];
-    }
-  }
-
   Sink& sink_;
+  uint8_t nc_[16];  // of the plane that is being coded
 };
 
 }  // namespace h264out

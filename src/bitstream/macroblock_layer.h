@@ -1,6 +1,6 @@
 #pragma once
 
-#include <algorithm>
+#include <bit>
 
 #include "bitstream/mb_context.h"
 
@@ -11,40 +11,22 @@ namespace h264out {
 // Numbered as ctxBlockCat.
 enum BlockKind : uint8_t { kLumaDc, kLumaAc, kLuma4x4, kChromaDc, kChromaAc, kLuma8x8 };
 
-struct ResidualBlock {
-  BlockKind kind;
-  uint8_t plane;  // 0 luma, 1 Cb, 2 Cr
-  uint8_t x, y;   // in blocks of 4x4
-  uint8_t size;   // levels that it can have
-  uint8_t count;  // levels that are not zero
+// The 4x4 blocks of a plane. Chroma has fewer columns than luma, and in 4:2:0 fewer rows.
+struct BlockGrid {
+  int plane;  // 0 luma, 1 Cb, 2 Cr
+  int columns, rows;
+
+  // The macroblock and its row to the left of row y (clause 6.4.11.4).
+  MbContext::Block left_of(const MbContext& c, int y) const {
+    return rows == 2 ? c.left_quadrant(y) : c.left_block(y);
+  }
 };
 
-// A 4x4 block beside another one.
-struct NeighbourBlock {
-  const MbInfo* mb;  // null: not available
-  int x, y;
-};
+// block_index() by luma4x4BlkIdx.
+inline constexpr uint8_t kBlockOrder[16] = {0, 1, 4, 5, 2, 3, 6, 7, 8, 9, 12, 13, 10, 11, 14, 15};
 
-// To the left of the block (clause 6.4.11.4). Chroma has fewer columns than luma, and in 4:2:0 fewer rows.
-inline NeighbourBlock block_left_of(const MbContext& c, const ResidualBlock& block) {
-  if (block.x > 0) return {&c.mb, block.x - 1, block.y};
-  const bool chroma = block.kind == kChromaAc;
-  const MbContext::Block left =
-      chroma && c.slice.chroma_format_idc == 1 ? c.left_quadrant(block.y) : c.left_block(block.y);
-  return {left.mb, chroma && c.slice.chroma_format_idc != 3 ? 1 : 3, left.row};
-}
-inline NeighbourBlock block_above(const MbContext& c, const ResidualBlock& block) {
-  if (block.y > 0) return {&c.mb, block.x, block.y - 1};
-  return {c.b, block.x, block.kind == kChromaAc && c.slice.chroma_format_idc == 1 ? 1 : 3};
-}
-
-// Column and row of luma4x4BlkIdx.
-constexpr int block_column(int index) {
-  return (index & 1) | (index >> 1 & 2);
-}
-constexpr int block_row(int index) {
-  return (index >> 1 & 1) | (index >> 2 & 2);
-}
+// Levels that a block can have; that of chroma DC depends on the format.
+inline constexpr uint8_t kBlockSize[6] = {16, 15, 16, 0, 15, 64};
 
 // Quadrants that begin a partition, by shape: bit x + 2 * y.
 inline constexpr uint8_t kPartitions[] = {0b0001, 0b0101, 0b0011, 0b1111};
@@ -103,7 +85,7 @@ class MacroblockLayer {
 
   void code_intra_modes() {
     for (int i = 0; i < 16; i += c_.is(kMbTransform8x8) ? 4 : 1) {
-      const int block = block_index(block_column(i), block_row(i));
+      const int block = kBlockOrder[i];
       const int mode = mb_.intra_mode[block];
       const int predicted = mb_.intra_mode_pred[block];
       coder_.intra_pred_mode(mode == predicted, mode - (mode > predicted));
@@ -149,16 +131,14 @@ class MacroblockLayer {
   }
 
   void code_luma() {
-    if (c_.is(kMbI16x16)) code_block(kLumaDc, 0, 0, 0, 16);
     const bool whole_8x8 = Coder::kWhole8x8Blocks && c_.is(kMbTransform8x8);
-    for (int i = 0; i < 16; i += whole_8x8 ? 4 : 1) {
-      if ((mb_.cbp >> (i / 4) & 1) == 0) continue;
-      if (whole_8x8)
-        code_block(kLuma8x8, 0, block_column(i), block_row(i), 64);
-      else if (c_.is(kMbI16x16))
-        code_block(kLumaAc, 0, block_column(i), block_row(i), 15);
-      else
-        code_block(kLuma4x4, 0, block_column(i), block_row(i), 16);
+    if ((mb_.cbp & 15) == 0 && !c_.is(kMbI16x16)) return;
+    if (!whole_8x8) coder_.begin_blocks(c_, {0, 4, 4});
+    if (c_.is(kMbI16x16)) levels_ = coder_.luma_dc(c_, mb_.total_coeff_dc[0], levels_);
+    const BlockKind kind = whole_8x8 ? kLuma8x8 : c_.is(kMbI16x16) ? kLumaAc : kLuma4x4;
+    for (uint32_t rest = mb_.cbp & 15; rest != 0; rest &= rest - 1) {
+      const int first = 4 * std::countr_zero(rest);
+      for (int i = first; i < first + (whole_8x8 ? 1 : 4); ++i) code_block(kind, 0, kBlockOrder[i]);
     }
   }
 
@@ -166,27 +146,18 @@ class MacroblockLayer {
     const int format = c_.slice.chroma_format_idc;
     const int blocks = 2 << format;
     if (format == 0 || mb_.cbp < 16) return;
-    code_block(kChromaDc, 1, 0, 0, blocks);
-    code_block(kChromaDc, 2, 0, 0, blocks);
-    if (mb_.cbp < 32) return;
     for (int plane = 1; plane <= 2; ++plane)
+      levels_ = coder_.chroma_dc(c_, plane, blocks, mb_.total_coeff_dc[plane], levels_);
+    if (mb_.cbp < 32) return;
+    for (int plane = 1; plane <= 2; ++plane) {
+      coder_.begin_blocks(c_, {plane, format == 3 ? 4 : 2, format == 1 ? 2 : 4});
       for (int i = 0; i < blocks; ++i)
-        if (format == 3)
-          code_block(kChromaAc, plane, block_column(i), block_row(i), 15);
-        else
-          code_block(kChromaAc, plane, i & 1, i >> 1, 15);
+        code_block(kChromaAc, plane, format == 3 ? kBlockOrder[i] : block_index(i & 1, i >> 1));
+    }
   }
 
-  void code_block(BlockKind kind, int plane, int x, int y, int size) {
-    const bool dc = kind == kLumaDc || kind == kChromaDc;
-    const uint8_t count = dc ? mb_.total_coeff_dc[plane] : mb_.total_coeff[plane][block_index(x, y)];
-    const ResidualBlock block = {kind,
-                                 static_cast<uint8_t>(plane),
-                                 static_cast<uint8_t>(x),
-                                 static_cast<uint8_t>(y),
-                                 static_cast<uint8_t>(size),
-                                 count};
-    levels_ = coder_.block(c_, block, levels_);
+  void code_block(BlockKind kind, int plane, int block) {
+    levels_ = coder_.block(c_, kind, block, mb_.total_coeff[plane][block], levels_);
   }
 
   Coder& coder_;

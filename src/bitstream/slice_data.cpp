@@ -42,9 +42,12 @@ SliceSyntax slice_syntax(const EncPicture& picture, const SliceInfo& slice, cons
 }
 
 SliceDataWriter::SliceDataWriter(const SliceSyntax& slice, BitWriter& out)
-    : slice_(slice), out_(out), cabac_(out), history_{.qp = slice.qp} {
-  cabac_.contexts = cabac_init_contexts(slice.type == kSliceI, slice.qp);
-}
+    : slice_(slice),
+      out_(out),
+      contexts_(cabac_init_contexts(slice.type == kSliceI, slice.qp)),
+      cabac_output_(out),
+      cabac_(contexts_, cabac_output_),
+      history_{.qp = slice.qp} {}
 
 template <class Coder>
 const int16_t* SliceDataWriter::write(Coder coder, int32_t address, const int16_t* levels) {
@@ -80,10 +83,11 @@ uint32_t count_macroblock_bits(const SliceSyntax& slice, MbRateState& state, con
   const MbContext context(slice, mb, address);
   if (slice.cabac) {
     CabacCost cost(state.contexts);
-    return count_with(CabacMb(cost), context, state.history, levels);
+    count_with(CabacMb(cost), context, state.history, levels);
+    return cost.bits_written(kRateUnit);
   }
   BitCounter counter;
-  return count_with(CavlcMb(counter), context, state.history, levels);
+  return kRateUnit * count_with(CavlcMb(counter), context, state.history, levels);
 }
 
 }  // namespace h264out

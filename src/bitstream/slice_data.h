@@ -20,6 +20,7 @@ SliceSyntax slice_syntax(const EncPicture& picture, const SliceInfo& slice, cons
 class SliceDataWriter {
  public:
   SliceDataWriter(const SliceSyntax& slice, BitWriter& out);
+  SliceDataWriter(const SliceDataWriter&) = delete;
 
   // `levels` is the macroblock's part of the coefficient stream; returns its end.
   const int16_t* write_macroblock(int32_t address, const int16_t* levels);
@@ -36,6 +37,8 @@ class SliceDataWriter {
 
   const SliceSyntax slice_;
   BitWriter& out_;
+  CabacContexts contexts_;
+  CabacOutput cabac_output_;
   CabacEncoder cabac_;
   MbHistory history_;
   RcSliceStats stats_;
@@ -50,8 +53,11 @@ struct MbRateState {
   MbHistory history;
 };
 
-// The bits that the macroblock would take: exact for CAVLC, estimated for CABAC. `mb` stands for the record
-// at its address, and the state moves on behind it.
+// Rates are counted in eighths of a bit.
+inline constexpr uint32_t kRateUnit = 8;
+
+// The bits that the macroblock would take, in 1 / kRateUnit: exact for CAVLC, estimated for CABAC. `mb`
+// stands for the record at its address, and the state moves on behind it.
 uint32_t count_macroblock_bits(const SliceSyntax& slice, MbRateState& state, const MbInfo& mb,
                                int32_t address, const int16_t* levels);
 

@@ -162,7 +162,8 @@ NalUnitHeader slice_nal_header(const EncPicture& picture) {
 
 void nal_write_slice_header(BitWriter& out, const SliceHeaderFields& fields, const SeqParams& seq,
                             const PicParams& pic, const NalUnitHeader& nal) {
-  const bool idr = nal.type == kNalIdrSlice;
+  // An auxiliary picture is an IDR picture where its primary picture is one; only those have nal_ref_idc 3.
+  const bool idr = nal.type == kNalIdrSlice || (nal.type == kNalAuxiliarySlice && nal.ref_idc == 3);
   bits_reset(out);
   bits_put_ue(out, fields.first_mb_in_slice);
   bits_put_ue(out, fields.slice_type + 5);  // every slice of the picture has this type

@@ -38,7 +38,7 @@ class RingMeasure {
 
 Chain::Chain(const Plan& plan, const CscFrameDesc& source, const CscFrameDesc& destination, StageMaker& maker,
              std::pmr::memory_resource* memory)
-    : nodes_(memory) {
+    : nodes_(memory), only_copies_(plan.empty()) {
   // What each plane of the picture is made of so far.
   std::array<PlaneRef, kPlanes> planes;
   for (uint8_t plane = 0; plane < kPlanes; plane++) planes[plane] = {PlaneRef::kSource, plane};
@@ -96,10 +96,26 @@ void Stripe::run(const CscKernels& kernels, const CscFrameDesc& destination, con
   kernels_ = &kernels;
   destination_ = &destination;
   source_ = &source;
+  if (chain_.only_copies()) return copy_planes();
   std::ranges::fill(held_, kNothing);
   for_each_row(destination, first_row_, end_row_, [&](uint32_t plane, int32_t row) {
     ask({chain_.result(plane), row});
   });
+}
+
+// Memory is copied fastest in one stream, with nothing in between.
+void Stripe::copy_planes() {
+  const CscFormatInfo& info = csc_format_info(destination_->format);
+  for (uint32_t plane = 0; plane < info.planes(); plane++) {
+    const Stage& copy = *chain_.nodes()[chain_.result(plane).stage].stage;
+    const auto end = static_cast<int32_t>(info.plane_rows(plane, end_row_));
+    for (auto row = static_cast<int32_t>(info.plane_rows(plane, first_row_)); row < end; row++) {
+      const uint8_t* from[Stage::kMostInputs] = {source_->plane[plane] +
+                                                 ptrdiff_t{row} * source_->line_size[plane]};
+      uint8_t* to[kPlanes] = {destination_->plane[plane] + ptrdiff_t{row} * destination_->line_size[plane]};
+      copy.make_row(*kernels_, row, to, from, nullptr);
+    }
+  }
 }
 
 // The row, made now unless it is in its ring.

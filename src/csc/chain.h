@@ -43,6 +43,7 @@ class Chain {
 
   const std::pmr::vector<Node>& nodes() const { return nodes_; }
   PlaneRef result(uint32_t plane) const { return results_[plane]; }
+  bool only_copies() const { return only_copies_; }
   size_t ring_size() const { return ring_size_; }
   size_t slot_count() const { return slot_count_; }
   size_t scratch_size() const { return scratch_size_; }
@@ -51,6 +52,7 @@ class Chain {
   void lay_out_rings(const CscFrameDesc& destination, std::pmr::memory_resource* memory);
 
   std::pmr::vector<Node> nodes_;
+  bool only_copies_;
   std::array<PlaneRef, kPlanes> results_;  // of the destination
   size_t ring_size_ = 0;
   size_t slot_count_ = 0;
@@ -68,6 +70,7 @@ class Stripe {
  private:
   static constexpr int32_t kNothing = -1;
 
+  void copy_planes();
   const uint8_t* ask(const RowRef& wanted);
   void make(const Chain::Node& node, int32_t row);
   uint8_t* ring_row(const Chain::Node& node, uint32_t plane, int32_t row);

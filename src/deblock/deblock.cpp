@@ -12,20 +12,22 @@ namespace {
 template <class Pel>
 void filter_rows(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
                  std::pmr::memory_resource* memory) {
+  // A macroblock takes less time than telling the next row of it, so a cell of the wavefront has several.
+  constexpr int32_t kCellColumns = 8;
   const CodingParams& params = *job.picture->params;
   const int unit = params.seq.mb_adaptive_frame_field_flag ? 2 : 1;
-  const auto cells = static_cast<int32_t>(job.mbs.size()) / unit;
+  const int32_t row_size = params.mb_map.aligned_width * unit, cell_size = kCellColumns * unit;
+  const int32_t rows = static_cast<int32_t>(job.mbs.size()) / row_size;
+  const int32_t cells = (row_size + cell_size - 1) / cell_size;
+  const EdgeFilter<Pel> edges(job, level, memory);
   run_wavefront(
-      pool, {params.mb_map.aligned_width, 0, cells},
+      pool, {cells, 0, rows * cells},
       [&](WavefrontRow& row) {
-        for (int32_t column = 0; column < row.end_column(); ++column) {
-          row.wait_for_above(column);
-          for (int i = 0; i < unit; ++i) {
-            const int32_t address = (row.first_cell() + column) * unit + i;
-            const EdgeStrengths strengths = boundary_strengths(job, address);
-            if (strengths.any) filter_edges(job, address, strengths, deblock_kernels<Pel>(level));
-          }
-          row.publish(column);
+        const int32_t first = row.index() * row_size;
+        for (int32_t cell = 0; cell < cells; ++cell) {
+          row.wait_for_above(cell);
+          edges.filter(first + cell * cell_size, first + std::min((cell + 1) * cell_size, row_size));
+          row.publish(cell);
         }
       },
       memory);
@@ -59,6 +61,7 @@ void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
     else
       filter_rows<uint8_t>(job, pool, level, memory);
   }
+  if (!picture.is(kPicReference)) return;
   if (deep)
     pad<uint16_t>(picture);
   else

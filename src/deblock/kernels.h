@@ -7,23 +7,48 @@
 
 namespace h264out {
 
-// One edge of a macroblock, up to 16 lines across it. Thresholds are in the scale of the samples.
-struct EdgeFilter {
-  int16_t alpha, beta;
-  int16_t max;           // largest sample value
-  int16_t tc0[3];        // of strengths 1 to 3
-  uint8_t strength[16];  // of each line; a filter leaves alone those that are not its own
+enum EdgeDirection : uint8_t { kVerticalEdges, kHorizontalEdges };
+
+// What the bits of EdgeStrengths stand for.
+enum class EdgeBits : uint8_t {
+  left_of_blocks,  // bit block_index(): the left edge of a 4x4 luma block
+  top_of_blocks,   // its top edge
+  // Only the left edge of the macroblock, beside a pair of the other kind (MBAFF). Bit i: luma line i.
+  lines_beside_frames,
+  lines_beside_fields,  // lines of 4:2:0 chroma go with luma lines of their parity
 };
 
-// Filters of clause 8.7.2. `q0` is the first sample behind the edge on the first line. A vertical edge has
-// its lines below one another, a horizontal one beside one another; `count` is 8 or 16.
+// Boundary strengths of the four edges that a macroblock has in one direction.
+struct EdgeStrengths {
+  uint16_t filtered;  // above 0
+  uint16_t raised;    // above 1
+  // The raised strength on the macroblock's outer edge (2 to 4), and inside (2 or 3). An edge of strength 4
+  // has no other.
+  uint8_t strength[2];
+  EdgeBits bits;
+  bool transform_8x8;  // luma has no edges 1 and 3
+};
+
+// Thresholds of a plane at one QP, in the scale of its samples.
+struct EdgeLimits {
+  int16_t alpha, beta;
+  int16_t tc0[3];  // of strengths 1 to 3
+  int16_t max;     // largest sample value
+};
+
+template <class Pixel>
+struct MbEdges {
+  Pixel* first[3];    // sample of the macroblock in each plane
+  ptrdiff_t step[2];  // from line to line, in luma and in chroma
+  int chroma_format_idc;
+  const EdgeLimits* limits[2][3];  // of the outer edge and of those inside, by plane
+};
+
+// Filters of clause 8.7.2, for all planes of a macroblock. Samples up to 4 columns to its right may be read
+// and stored as they were.
 template <class Pixel>
 struct DeblockKernels {
-  using Filter = void(Pixel* q0, ptrdiff_t stride, int count, const EdgeFilter& edge);
-
-  // By plane (0 luma, 1 chroma) and strength (0: 1 to 3; 1: 4).
-  Filter* vertical_edge[2][2];
-  Filter* horizontal_edge[2][2];
+  void (*filter[2])(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths);  // by EdgeDirection
 };
 
 // The kernels of a processor level, for uint8_t and uint16_t.

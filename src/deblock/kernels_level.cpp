@@ -2,168 +2,258 @@
 
 #include "pixel/vec.h"
 
-// Lane i of a register is line i of the edge. What a filter leaves alone is stored as it was.
+// A lane is a line across the edge: sixteen of luma, or eight of Cb and eight of Cr. What a filter leaves
+// alone is stored as it was.
 
 namespace h264out::H264OUT_LEVEL {
 namespace {
 
-// All bits of the lanes in which a is less than b.
-inline I16 less(const I16& a, const I16& b) {
-  return each(a, b, [](auto x, auto y) {
+// All bits of the lanes whose own bit is set in the mask.
+inline I16 has_bit(uint32_t mask, const I16& bits) {
+  return each(splat(static_cast<int16_t>(mask)), bits, [](auto x, auto bit) {
     const decltype(x) zero = {};
-    return decltype(x)(x < y ? zero - 1 : zero);
+    return decltype(x)((x & bit) == bit ? zero - 1 : zero);
   });
 }
 
-inline I16 operator&(const I16& a, const I16& b) {
-  return each(a, b, [](auto x, auto y) { return decltype(x)(x & y); });
-}
-
 inline I16 choose(const I16& mask, const I16& a, const I16& b) {
-  return b ^ (mask & (a ^ b));
+  return b ^ masked(a ^ b, mask);
 }
 
-inline I16 clip(const I16& value, const I16& low, const I16& high) {
-  return min(max(value, low), high);
+inline I16 clip(const I16& value, const I16& limit) {
+  return min(max(value, I16{} - limit), limit);
 }
 
-// Samples across the edge.
-struct Samples {
-  I16 p3, p2, p1, p0, q0, q1, q2, q3;
+// The bit that each line of edge 0 has in the masks of EdgeStrengths, by EdgeBits.
+struct LineBits {
+  uint16_t of_sixteen[16], of_eight[8];
+};
+alignas(16) constexpr LineBits kLineBits[] = {
+    {{1, 1, 1, 1, 16, 16, 16, 16, 256, 256, 256, 256, 4096, 4096, 4096, 4096},
+     {1, 1, 16, 16, 256, 256, 4096, 4096}},
+    {{1, 1, 1, 1, 2, 2, 2, 2, 4, 4, 4, 4, 8, 8, 8, 8}, {1, 1, 2, 2, 4, 4, 8, 8}},
+    {{1, 2, 4, 8, 16, 32, 64, 128, 256, 512, 1024, 2048, 4096, 8192, 16384, 32768},
+     {1, 4, 16, 64, 256, 1024, 4096, 16384}},
+    {{1, 2, 4, 8, 16, 32, 64, 128, 256, 512, 1024, 2048, 4096, 8192, 16384, 32768},
+     {1, 2, 16, 32, 256, 512, 4096, 8192}},
 };
 
-struct Thresholds {
-  I16 alpha, beta, max;
-  I16 mine;  // the filter's own lines
-  I16 tc0;
+// One edge, in luma or in both planes of chroma.
+template <class Pixel, bool kChroma>
+class Edge {
+ public:
+  // `shift` brings the edge's bits to where `line_bits` has them.
+  H264OUT_INLINE Edge(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths, bool inner, int shift,
+                      const I16& line_bits)
+      : limits_(mb.limits[inner]),
+        strength_(strengths.strength[inner]),
+        strong_(!inner && strength_ == 4),
+        filtered_(has_bit(strengths.filtered >> shift, line_bits)),
+        raised_(has_bit(strengths.raised >> shift, line_bits)) {}
+
+  bool is_strong() const { return strong_; }
+
+  // q[0] is the first sample behind the edge, q[-1] the last before it.
+  H264OUT_INLINE void filter_normal(I16* q) const {
+    const I16 p1 = q[-2], p0 = q[-1], q0 = q[0], q1 = q[1];
+    const I16 on = is_filtered(q);
+    const I16 tc0 = choose(raised_, limit([this](const EdgeLimits& l) { return l.tc0[strength_ - 1]; }),
+                           limit([](const EdgeLimits& l) { return l.tc0[0]; }));
+    I16 tc = tc0 + 1;
+    if constexpr (!kChroma) {
+      const I16 p_flat = is_less(abs(q[-3] - p0), beta()), q_flat = is_less(abs(q[2] - q0), beta());
+      const I16 middle = average(p0, q0), reach = masked(tc0, on);
+      tc = tc0 - p_flat - q_flat;
+      q[-2] = p1 + masked(clip(((q[-3] + middle) >> 1) - p1, reach), p_flat);
+      q[1] = q1 + masked(clip(((q[2] + middle) >> 1) - q1, reach), q_flat);
+    }
+    const I16 step = clip((((q0 - p0) << 2) + (p1 - q1) + 4) >> 3, masked(tc, on));
+    q[-1] = to_range(p0 + step);
+    q[0] = to_range(q0 - step);
+  }
+
+  H264OUT_INLINE void filter_strong(I16* q) const {
+    const I16 p1 = q[-2], p0 = q[-1];
+    const I16 on = is_filtered(q), close = masked(on, is_less(abs(p0 - q[0]), (alpha() >> 2) + 2));
+    filter_strong_side<-1>(q - 1, q[0], q[1], on, close);
+    filter_strong_side<1>(q, p0, p1, on, close);
+  }
+
+  H264OUT_INLINE void filter(I16* q) const { return strong_ ? filter_strong(q) : filter_normal(q); }
+
+ private:
+  template <class Member>
+  H264OUT_INLINE I16 limit(Member of) const {
+    if constexpr (kChroma) return splat_halves(of(*limits_[1]), of(*limits_[2]));
+    return splat(of(*limits_[0]));
+  }
+  H264OUT_INLINE I16 alpha() const {
+    return limit([](const EdgeLimits& l) { return l.alpha; });
+  }
+  H264OUT_INLINE I16 beta() const {
+    return limit([](const EdgeLimits& l) { return l.beta; });
+  }
+
+  // 8-bit samples are clipped when they are stored; no other edge reads p0 or q0 before that.
+  H264OUT_INLINE I16 to_range(const I16& values) const {
+    if constexpr (sizeof(Pixel) == 1) return values;
+    return min(max(values, I16{}), splat(limits_[kChroma]->max));
+  }
+
+  H264OUT_INLINE I16 is_filtered(const I16* q) const {
+    const I16 slope = max(abs(q[-2] - q[-1]), abs(q[1] - q[0]));
+    return masked(filtered_, masked(is_less(abs(q[-1] - q[0]), alpha()), is_less(slope, beta())));
+  }
+
+  // Named as for the side of p, whose samples lie kAway apart.
+  template <int kAway>
+  H264OUT_INLINE void filter_strong_side(I16* p, const I16& q0, const I16& q1, const I16& on,
+                                         const I16& close) const {
+    const I16 p0 = p[0], p1 = p[kAway];
+    p[0] = choose(on, ((p1 << 1) + p0 + q1 + 2) >> 2, p0);
+    if constexpr (!kChroma) {
+      const I16 p2 = p[2 * kAway], p3 = p[3 * kAway];
+      const I16 wide = masked(close, is_less(abs(p2 - p0), beta())), near = p0 + q0 + p1 + 2;
+      p[0] = choose(wide, (p2 + (near << 1) + q1) >> 3, p[0]);
+      p[kAway] = choose(wide, (p2 + near) >> 2, p1);
+      p[2 * kAway] = choose(wide, (((p3 + p2) << 1) + p2 + near + 2) >> 3, p2);
+    }
+  }
+
+  const EdgeLimits* const* limits_;
+  int strength_;
+  bool strong_;
+  I16 filtered_, raised_;
 };
 
-inline I16 is_filtered(const Samples& s, const Thresholds& t) {
-  return t.mine & less(abs(s.p0 - s.q0), t.alpha) & less(abs(s.p1 - s.p0), t.beta) &
-         less(abs(s.q1 - s.q0), t.beta);
+inline const LineBits& line_bits(const EdgeStrengths& strengths) {
+  return kLineBits[static_cast<int>(strengths.bits)];
 }
 
-template <bool Chroma>
-inline void filter_normal(Samples& s, const Thresholds& t) {
-  const I16 zero = {}, on = is_filtered(s, t);
-  const I16 p1 = s.p1, p0 = s.p0, q0 = s.q0, q1 = s.q1;
-  I16 tc = t.tc0;
-  if constexpr (Chroma) {
-    tc = tc + 1;
-  } else {
-    const I16 p_flat = less(abs(s.p2 - p0), t.beta), q_flat = less(abs(s.q2 - q0), t.beta);
-    tc = tc - p_flat - q_flat;
-    const I16 middle = average(p0, q0), low = zero - t.tc0;
-    const I16 dp = clip((s.p2 + middle - (p1 << 1)) >> 1, low, t.tc0);
-    const I16 dq = clip((s.q2 + middle - (q1 << 1)) >> 1, low, t.tc0);
-    s.p1 = p1 + (dp & on & p_flat);
-    s.q1 = q1 + (dq & on & q_flat);
+// The bits of eight chroma lines in both halves, for an edge of `length` lines.
+inline I16 chroma_line_bits(const EdgeStrengths& strengths, int length) {
+  return load<8>(length == 8 ? line_bits(strengths).of_eight : line_bits(strengths).of_sixteen, 0);
+}
+
+// --- Vertical edges: columns are turned into lanes eight at a time, once for all edges that need them.
+
+// Bit e: vertical edge e has a line to filter.
+inline uint32_t vertical_edges(const EdgeStrengths& strengths) {
+  if (strengths.bits != EdgeBits::left_of_blocks) return 1;
+  const uint32_t halves = strengths.filtered | strengths.filtered >> 8;
+  return (halves | halves >> 4) & 15;
+}
+
+template <class Pixel>
+H264OUT_INLINE void luma_vertical(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths, uint32_t edges) {
+  const I16 bits = load<16>(line_bits(strengths).of_sixteen, 0);
+  const auto edge = [&](int e) { return Edge<Pixel, false>(mb, strengths, e != 0, e, bits); };
+  const ptrdiff_t step = mb.step[0], lower = 8 * step;
+  Pixel* const first = mb.first[0] - 4;
+  I16 columns[24];  // from -4 on
+  if ((edges & 0b1010) == 0) {
+    for (int e = 0; e < 4; e += 2) {
+      if ((edges >> e & 1) == 0) continue;
+      load_columns(columns, first + 4 * e, lower, step);
+      edge(e).filter(columns + 4);
+      store_columns(first + 4 * e, lower, step, columns);
+    }
+    return;
   }
-  const I16 delta = (((q0 - p0) << 2) + (p1 - q1) + 4) >> 3;
-  const I16 step = clip(delta, zero - tc, tc) & on;
-  s.p0 = clip(p0 + step, zero, t.max);
-  s.q0 = clip(q0 - step, zero, t.max);
+  load_columns(columns, first, lower, step);
+  if (edges & 1) edge(0).filter(columns + 4);
+  load_columns(columns + 8, first + 8, lower, step);
+  edge(1).filter_normal(columns + 8);
+  store_columns(first, lower, step, columns);
+  edge(2).filter_normal(columns + 12);
+  if (edges & 8) {
+    load_columns(columns + 16, first + 16, lower, step);
+    edge(3).filter_normal(columns + 16);
+    store_columns(first + 16, lower, step, columns + 16);
+  }
+  store_columns(first + 8, lower, step, columns + 8);
 }
 
-// The side of p; that of q is its mirror image.
-template <bool Chroma>
-inline void filter_strong_side(I16& p0, I16& p1, I16& p2, const I16& p3, const I16& q0, const I16& q1,
-                               const I16& on, const I16& flat, const I16& beta) {
-  const I16 weak = ((p1 << 1) + p0 + q1 + 2) >> 2;
-  if constexpr (Chroma) {
-    p0 = choose(on, weak, p0);
-  } else {
-    const I16 wide = on & flat & less(abs(p2 - p0), beta);
-    const I16 near = p0 + q0 + p1;
-    const I16 new_p0 = (p2 + (near << 1) + q1 + 4) >> 3;
-    const I16 new_p1 = (p2 + near + 2) >> 2;
-    const I16 new_p2 = (((p3 + p2) << 1) + p2 + near + 4) >> 3;
-    p0 = choose(wide, new_p0, choose(on, weak, p0));
-    p1 = choose(wide, new_p1, p1);
-    p2 = choose(wide, new_p2, p2);
+template <class Pixel>
+H264OUT_INLINE void chroma_vertical(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths,
+                                    uint32_t edges) {
+  const int width = mb.chroma_format_idc == 3 ? 16 : 8, height = mb.chroma_format_idc == 1 ? 8 : 16;
+  const int next = width == 8 ? 2 : 1;  // luma edge of the next chroma edge
+  const I16 bits = chroma_line_bits(strengths, height);
+  const ptrdiff_t step = mb.step[1], cr = mb.first[2] - mb.first[1];
+  for (int e = 0; e < 4; e += 2 * next) {
+    if ((edges >> e & (1 | 1 << next)) == 0) continue;
+    for (int y = 0; y < height; y += 8) {
+      Pixel* const first = mb.first[1] + y * step + 4 * e - 2;
+      I16 columns[8];
+      load_columns(columns, first, cr, step);
+      if (edges >> e & 1) Edge<Pixel, true>(mb, strengths, e != 0, e + y, bits).filter(columns + 2);
+      if (edges >> (e + next) & 1)
+        Edge<Pixel, true>(mb, strengths, true, e + next + y, bits).filter_normal(columns + 6);
+      store_columns(first, cr, step, columns);
+    }
   }
 }
 
-template <bool Chroma>
-inline void filter_strong(Samples& s, const Thresholds& t) {
-  const I16 on = is_filtered(s, t), flat = less(abs(s.p0 - s.q0), (t.alpha >> 2) + 2);
-  const I16 p0 = s.p0, p1 = s.p1;
-  filter_strong_side<Chroma>(s.p0, s.p1, s.p2, s.p3, s.q0, s.q1, on, flat, t.beta);
-  filter_strong_side<Chroma>(s.q0, s.q1, s.q2, s.q3, p0, p1, on, flat, t.beta);
+template <class Pixel>
+void filter_vertical(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths) {
+  const uint32_t edges = vertical_edges(strengths);
+  luma_vertical(mb, strengths, strengths.transform_8x8 ? edges & 0b0101 : edges);
+  if (mb.chroma_format_idc != 0) chroma_vertical(mb, strengths, edges);
 }
 
-template <bool Chroma, bool Strong>
-inline void filter(Samples& s, const EdgeFilter& edge, const I16& strength) {
-  Thresholds t = {splat(edge.alpha), splat(edge.beta), splat(edge.max), {}, {}};
-  if constexpr (Strong) {
-    t.mine = less(splat<int16_t>(3), strength);
-    filter_strong<Chroma>(s, t);
-  } else {
-    const I16 above0 = less(I16{}, strength), above1 = less(splat<int16_t>(1), strength),
-              above2 = less(splat<int16_t>(2), strength);
-    t.mine = above0 & less(strength, splat<int16_t>(4));
-    t.tc0 = choose(above2, splat(edge.tc0[2]), choose(above1, splat(edge.tc0[1]), splat(edge.tc0[0])));
-    filter_normal<Chroma>(s, t);
+// --- Horizontal edges
+
+// Reads kRead rows on each side of the edge, and stores all but the outermost.
+template <int kRead, int W, class Pixel, class Filter>
+H264OUT_INLINE void filter_rows(Pixel* q0, ptrdiff_t second_run, ptrdiff_t step, Filter filter) {
+  I16 rows[2 * kRead];
+  for (int y = -kRead; y < kRead; ++y) rows[kRead + y] = to_i16(load<W>(q0 + y * step, second_run));
+  filter(rows + kRead);
+  for (int y = 1 - kRead; y < kRead - 1; ++y)
+    store<W>(q0 + y * step, second_run, from_i16<Pixel>(rows[kRead + y]));
+}
+
+template <class Pixel>
+H264OUT_INLINE void luma_horizontal(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths) {
+  const I16 bits = load<16>(line_bits(strengths).of_sixteen, 0);
+  const ptrdiff_t step = mb.step[0];
+  for (uint32_t rest = strengths.filtered & (strengths.transform_8x8 ? 0x0f0f : 0xffff); rest != 0;) {
+    const int y = __builtin_ctz(rest) & 12;
+    rest &= ~(15u << y);
+    const Edge<Pixel, false> edge(mb, strengths, y != 0, y, bits);
+    if (edge.is_strong())
+      filter_rows<4, 16>(mb.first[0], 0, step, [&](I16* q) { edge.filter_strong(q); });
+    else
+      filter_rows<3, 16>(mb.first[0] + y * step, 0, step, [&](I16* q) { edge.filter_normal(q); });
   }
 }
 
-inline I16 to_numbers(const U8& samples) {
-  return widen(samples);
-}
-inline I16 to_numbers(const I16& samples) {
-  return samples;
-}
-inline void store_numbers(uint8_t* to, const I16& numbers, ptrdiff_t stride) {
-  store<8>(to, stride, narrow(numbers));
-}
-inline void store_numbers(uint16_t* to, const I16& numbers, ptrdiff_t stride) {
-  store<8>(to, stride, numbers);
-}
-
-// Lines 8 to 15 of a short edge repeat lines 0 to 7: their samples lie `second` behind those.
-inline I16 load_strengths(const EdgeFilter& edge, int count) {
-  return widen(load<8>(edge.strength, count == 8 ? 0 : 8));
+template <class Pixel>
+H264OUT_INLINE void chroma_horizontal(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths) {
+  const int width = mb.chroma_format_idc == 3 ? 16 : 8, halved = mb.chroma_format_idc == 1;
+  const I16 bits = chroma_line_bits(strengths, width);
+  const ptrdiff_t step = mb.step[1], cr = mb.first[2] - mb.first[1];
+  for (uint32_t rest = strengths.filtered & (halved ? 0x0f0f : 0xffff); rest != 0;) {
+    const int y = __builtin_ctz(rest) & 12;
+    rest &= ~(15u << y);
+    for (int x = 0; x < width; x += 8) {
+      const Edge<Pixel, true> edge(mb, strengths, y != 0, y + x / 4, bits);
+      filter_rows<2, 8>(mb.first[1] + (y >> halved) * step + x, cr, step, [&](I16* q) { edge.filter(q); });
+    }
+  }
 }
 
-// Chroma reads and changes fewer samples: two on each side, of which one changes.
-template <class Pixel, bool Chroma, bool Strong>
-[[gnu::flatten]] void horizontal_edge(Pixel* at, ptrdiff_t stride, int count, const EdgeFilter& edge) {
-  const ptrdiff_t second = count == 8 ? 0 : 8;
-  const auto row = [&](int y) { return to_numbers(load<8>(at + y * stride, second)); };
-  const auto put = [&](int y, const I16& numbers) { store_numbers(at + y * stride, numbers, second); };
-  Samples s = {};
-  s.p1 = row(-2), s.p0 = row(-1), s.q0 = row(0), s.q1 = row(1);
-  if constexpr (!Chroma) s.p2 = row(-3), s.q2 = row(2);
-  if constexpr (!Chroma && Strong) s.p3 = row(-4), s.q3 = row(3);
-  filter<Chroma, Strong>(s, edge, load_strengths(edge, count));
-  put(-1, s.p0), put(0, s.q0);
-  if constexpr (!Chroma) put(-2, s.p1), put(1, s.q1);
-  if constexpr (!Chroma && Strong) put(-3, s.p2), put(2, s.q2);
-}
-
-template <class Pixel, bool Chroma, bool Strong>
-[[gnu::flatten]] void vertical_edge(Pixel* at, ptrdiff_t stride, int count, const EdgeFilter& edge) {
-  const ptrdiff_t second = count == 8 ? 0 : 8 * stride;
-  I16 columns[8];
-  for (int y = 0; y < 8; ++y) columns[y] = to_numbers(load<8>(at - 4 + y * stride, second));
-  transpose8(columns);
-  Samples s = {columns[0], columns[1], columns[2], columns[3],
-               columns[4], columns[5], columns[6], columns[7]};
-  filter<Chroma, Strong>(s, edge, load_strengths(edge, count));
-  I16 rows[8] = {s.p3, s.p2, s.p1, s.p0, s.q0, s.q1, s.q2, s.q3};
-  transpose8(rows);
-  for (int y = 0; y < 8; ++y) store_numbers(at - 4 + y * stride, rows[y], second);
+template <class Pixel>
+void filter_horizontal(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths) {
+  luma_horizontal(mb, strengths);
+  if (mb.chroma_format_idc != 0) chroma_horizontal(mb, strengths);
 }
 
 }  // namespace
 
 template <class Pixel>
-extern constexpr DeblockKernels<Pixel> kDeblockKernels = {
-    {{vertical_edge<Pixel, false, false>, vertical_edge<Pixel, false, true>},
-     {vertical_edge<Pixel, true, false>, vertical_edge<Pixel, true, true>}},
-    {{horizontal_edge<Pixel, false, false>, horizontal_edge<Pixel, false, true>},
-     {horizontal_edge<Pixel, true, false>, horizontal_edge<Pixel, true, true>}},
-};
+extern constexpr DeblockKernels<Pixel> kDeblockKernels = {{filter_vertical<Pixel>, filter_horizontal<Pixel>}};
 
 template const DeblockKernels<uint8_t> kDeblockKernels<uint8_t>;
 template const DeblockKernels<uint16_t> kDeblockKernels<uint16_t>;

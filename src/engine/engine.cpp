@@ -54,6 +54,7 @@ struct CVideoEncoderAVC::Run {
       broken = true;
       host.err_printf("H.264 Encoder Error: %s", error.what());
     }
+    loop_thread_id = std::thread::id();  // a host that stops at once has run the loop itself, in join()
     source.Abort();
     coder.loop_has_ended();
   }
@@ -109,9 +110,7 @@ bool CVideoEncoderAVC::SetConfigParamSet(std::span<const uint8_t> bytes) {
 }
 
 CodingParamsPtr CVideoEncoderAVC::derive() const {
-  return derive_coding_params(
-      settings_, frame_, config_param_set_,
-      [this](const char* text) { host_.wrn_printf("H.264/AVC Warning: %s", text); }, memory_);
+  return derive_coding_params(settings_, frame_, config_param_set_, memory_);
 }
 
 bool CVideoEncoderAVC::Start(IVideoCallback& callback, StatsStore* statistics) {
@@ -147,9 +146,9 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
 bool CVideoEncoderAVC::Flush() {
   if (!run_) return true;
   if (IsOwnThread()) return false;
-  run_->changes.input_restarts();
   run_->source.Flush();
   run_->coder.wait_until_drained();
+  run_->changes.input_restarts();  // only now: a change is not meant for the frames before it
   return !run_->failed();
 }
 
@@ -159,6 +158,7 @@ void CVideoEncoderAVC::Drain() {
 
 bool CVideoEncoderAVC::FinishStream() {
   if (!run_) return true;
+  if (run_->failed()) return false;
   BitWriter unit(memory_);
   if (!CComposer(memory_).WriteEndOfSequence(settings_, unit)) return true;
   // The loop has ended: this thread delivers in its place.

@@ -59,7 +59,8 @@ class CVideoEncoderAVC {
   bool Flush();
   // Stops the loop; frames still in the encoder are dropped, and further ones refused.
   void Drain();
-  // After Drain: delivers the end-of-sequence unit if the settings ask for one.
+  // After Drain: delivers the end-of-sequence unit if the settings ask for one. False: the stream is not
+  // whole.
   bool FinishStream();
   void Stop();
 

@@ -113,8 +113,9 @@ bool needs_parameter_sets(const EncPicture& picture) {
           settings.WritePPS != 0);
 }
 
-void write_parameter_sets(const EncPicture& picture, BitWriter& out, size_t begin,
-                          std::pmr::memory_resource* memory) {
+// Returns where the picture parameter set begins.
+size_t write_parameter_sets(const EncPicture& picture, BitWriter& out, size_t begin,
+                            std::pmr::memory_resource* memory) {
   constexpr size_t kArea = 256;
   const bool start_code = picture.params->settings.AnnexB != 0;
   BitWriter scratch(memory);
@@ -124,6 +125,7 @@ void write_parameter_sets(const EncPicture& picture, BitWriter& out, size_t begi
   write_pps(scratch, out, picture.params->seq, *picture.pps, start_code);
   nal_pad_to_size(out, second, kArea);
   nal_write_filler(out, 6, start_code);
+  return second;
 }
 
 // The units of a picture: with fields, the second ones begin with the second delimiter.
@@ -165,20 +167,28 @@ bool is_usable_access_unit(std::span<const uint8_t> data, const CodingParams& pa
   return pictures == (params.seq.field_pic_coding ? 2 : 1);
 }
 
-void write_given_access_unit(const EncPicture& picture, BitWriter& out, std::pmr::memory_resource* memory) {
+PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out,
+                                       std::pmr::memory_resource* memory) {
   const bool needs_sets = needs_parameter_sets(picture);
   const size_t begin = out.bytes_written();
   write_access_unit_delimiter(out, kPictureI, picture.params->settings.AnnexB != 0);
 
   std::span<const uint8_t> data = part_of(picture);
   Unit unit;
+  PictureHeaders headers;
   bool first = true, first_message = true;
   while (next_unit(data, unit)) {
     if (unit.type() == kNalAccessUnitDelimiter) continue;
     const bool is_set = unit.type() == kNalSps || unit.type() == kNalPps || unit.type() == kNalFiller;
-    if (first && needs_sets && unit.type() != kNalSps) write_parameter_sets(picture, out, begin, memory);
+    if (first && needs_sets && unit.type() != kNalSps) {
+      headers.pps_begin = write_parameter_sets(picture, out, begin, memory) - begin;
+      headers.has_sps = headers.has_pps = true;
+    }
     first = false;
     if (is_set && !needs_sets) continue;
+    headers.has_sps |= unit.type() == kNalSps;
+    if (unit.type() == kNalPps && !std::exchange(headers.has_pps, true))
+      headers.pps_begin = out.bytes_written() - begin;
 
     std::pmr::vector<uint8_t> bytes(unit.bytes.begin(), unit.bytes.end(), memory);
     const std::span<uint8_t> payload = std::span(bytes).subspan(unit.header + 1);
@@ -190,6 +200,7 @@ void write_given_access_unit(const EncPicture& picture, BitWriter& out, std::pmr
     }
     bits_put_bytes(out, bytes);
   }
+  return headers;
 }
 
 }  // namespace h264out

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "bitstream/bit_writer.h"
+#include "bitstream/composer.h"
 #include "records/picture.h"
 
 namespace h264out {
@@ -15,6 +16,7 @@ namespace h264out {
 bool is_usable_access_unit(std::span<const uint8_t> data, const CodingParams& params);
 
 // Writes the unit of a picture with parameter sets, identifier and time code that fit into this stream.
-void write_given_access_unit(const EncPicture& picture, BitWriter& out, std::pmr::memory_resource* memory);
+PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out,
+                                       std::pmr::memory_resource* memory);
 
 }  // namespace h264out

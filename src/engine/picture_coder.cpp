@@ -44,7 +44,7 @@ void PictureCoder::stop() {
 LoopServices::Fetched PictureCoder::fetch(int slot) {
   const SourceFrame* frame = queue_.Peek();
   if (!frame) return Fetched::kNothing;
-  if (frame != last_frame_ && setup_.changes.full_change_due(*frame)) {
+  if (!second_field_next_ && setup_.changes.full_change_due(*frame)) {
     if (!in_flight_.empty()) return Fetched::kDrainFirst;
     change_settings();
   } else if (CodingParamsPtr params = setup_.changes.apply_tools(params_, setup_.memory); params != params_) {
@@ -57,12 +57,12 @@ LoopServices::Fetched PictureCoder::fetch(int slot) {
   j.picture = queue_.NextPicture();
   j.tools = tools_;
   j.fetch_ms = clock_ms();
-  last_frame_ = frame;
+  second_field_next_ = j.picture->is(kPicFirstField);
   in_flight_.push_back(slot);
   if (!frame->given_access_unit.empty()) {
-    j.headers = {};
+    j.sizes = {};
     bits_reset(j.access_unit);
-    write_given_access_unit(*j.picture, j.access_unit, setup_.memory);
+    j.headers = write_given_access_unit(*j.picture, j.access_unit, setup_.memory);
     j.picture->min_mb_qp = j.picture->max_mb_qp = 1;
     j.picture->avg_qp = 1;
     return Fetched::kGivenPicture;
@@ -75,9 +75,7 @@ LoopServices::Fetched PictureCoder::fetch(int slot) {
 // The pictures before have left, so everything can be replaced. The buffer model goes on with its clock and
 // fullness.
 void PictureCoder::change_settings() {
-  params_ = setup_.changes.apply_all(
-      *params_, [this](const char* text) { setup_.host.wrn_printf("H.264/AVC Warning: %s", text); },
-      setup_.memory);
+  params_ = setup_.changes.apply_all(*params_, setup_.memory);
   tools_ = make_slice_tools(*params_, setup_.memory);
   queue_.set_params(params_);
   dpb_.set_params(params_);
@@ -209,7 +207,7 @@ LoopServices::Verdict PictureCoder::judge_estimate(int slot) {
   const Verdict verdict = judge_picture_size(*planning_, picture, j.qp, size, j.planning_checks);
   if (verdict == Verdict::kAccept) {
     planning_->EndPicture(picture, size, false);
-    j.sizes.estimated_bits = static_cast<int32_t>(size.slice_bits);
+    j.sizes.estimated_bits = static_cast<int32_t>(size.total_bits);
   }
   return verdict;
 }
@@ -266,7 +264,6 @@ LoopServices::Verdict PictureCoder::judge_size(int slot) {
   double& kept = size_ratio_[picture.type];
   if (verdict == Verdict::kCodeAgain) {
     if (ratio > 0) kept = std::clamp(ratio, 0.8, 1.2);
-    planning_->CopyState(*committed_);
     j.planning_checks.qp_rose |= j.committed_checks.qp_rose;
     return verdict;
   }
@@ -275,7 +272,6 @@ LoopServices::Verdict PictureCoder::judge_size(int slot) {
   size.total_bits = unit_bits + j.committed_checks.extra_bits;
   committed_->EndPicture(picture, size, true);
   finish_access_unit(j, *committed_);
-  committed_->giveup_flag = planning_->giveup_flag;
   return verdict;
 }
 
@@ -284,6 +280,10 @@ void PictureCoder::cancel(int slot) {
   j.analysis.join();
   j.filter.join();
   j.entropy.join();
+}
+
+void PictureCoder::forget_plans() {
+  planning_->CopyState(*committed_);
 }
 
 void PictureCoder::deliver(int slot) {
@@ -295,7 +295,6 @@ void PictureCoder::deliver(int slot) {
 }
 
 void PictureCoder::drained() {
-  last_frame_ = nullptr;
   std::lock_guard lock(mutex_);
   flushes_drained_ = flushes_seen_;
   drained_changed_.notify_all();

@@ -60,6 +60,7 @@ class PictureCoder final : public LoopServices {
   void store(int slot) override;
   Verdict judge_size(int slot) override;
   void cancel(int slot) override;
+  void forget_plans() override;
   void deliver(int slot) override;
   void drained() override;
 
@@ -79,10 +80,10 @@ class PictureCoder final : public LoopServices {
   CComposer composer_;
   Owned<RateControl> committed_, planning_;
   std::pmr::vector<Owned<EncPictureJob>> jobs_;
-  std::pmr::deque<int> in_flight_;           // slots, oldest picture first
-  const SourceFrame* last_frame_ = nullptr;  // of the picture taken last
-  double size_ratio_[4] = {1, 1, 1, 1};      // by picture type
-  int32_t refresh_row_ = 0;                  // of the intra-refresh band
+  std::pmr::deque<int> in_flight_;  // slots, oldest picture first
+  bool second_field_next_ = false;
+  double size_ratio_[4] = {1, 1, 1, 1};  // by picture type
+  int32_t refresh_row_ = 0;              // of the intra-refresh band
   std::atomic<bool> stopping_ = false;
 
   std::mutex mutex_;

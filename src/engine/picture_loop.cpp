@@ -6,12 +6,13 @@ PictureLoop::PictureLoop(LoopServices& services, Bell& bell, int slots, std::pmr
     : services_(services), bell_(bell), ring_(static_cast<size_t>(slots), memory) {}
 
 void PictureLoop::run() {
-  while (!services_.stopping()) {
-    const uint64_t seen = bell_.count();
+  for (;;) {
+    const uint64_t seen = bell_.count();  // before anything is looked at, the wish to stop included
+    if (services_.stopping()) break;
     bool moved = fetch();
     for (int position = 0; position < in_flight_; ++position) moved |= advance(position);
     moved |= judge_head();
-    moved |= deliver_head();
+    moved |= follow_verdict();
     if (!moved) bell_.wait_past(seen);
   }
   for (int position = 0; position < in_flight_; ++position) services_.cancel(index(position));
@@ -22,9 +23,7 @@ bool PictureLoop::fetch() {
   if (full()) return false;
   const LoopServices::Fetched fetched = services_.fetch(index(in_flight_));
   if (fetched == LoopServices::Fetched::kPicture || fetched == LoopServices::Fetched::kGivenPicture) {
-    const bool given = fetched == LoopServices::Fetched::kGivenPicture;
-    ring_[static_cast<size_t>(index(in_flight_))] = {given ? Stage::kAccepted : Stage::kFetched, given, given,
-                                                     given};
+    at(in_flight_) = {.given = fetched == LoopServices::Fetched::kGivenPicture};
     ++in_flight_;
     return true;
   }
@@ -39,6 +38,11 @@ bool PictureLoop::advance(int position) {
   switch (slot.stage) {
     case Stage::kFetched:
       if (!may_analyse(position)) return false;
+      if (slot.given) {  // not before its turn, or the next picture would overtake the one before
+        slot.stage = Stage::kAccepted;
+        slot.reconstructed = true;
+        return true;
+      }
       services_.prepare(i);
       slot.stage = Stage::kPrepared;
       [[fallthrough]];
@@ -68,6 +72,7 @@ bool PictureLoop::advance(int position) {
       slot.stage = Stage::kCoded;
       return true;
     case Stage::kCoded:
+    case Stage::kRefused:
     case Stage::kAccepted:
       return false;
   }
@@ -77,10 +82,22 @@ bool PictureLoop::advance(int position) {
 bool PictureLoop::judge_head() {
   if (in_flight_ == 0 || at(0).stage != Stage::kCoded || !(full() || ending_)) return false;
   if (at(in_flight_ - 1).stage < Stage::kAnalysing) return false;
-  if (services_.judge_size(index(0)) == LoopServices::Verdict::kCodeAgain) {
+  const bool accepted = services_.judge_size(index(0)) == LoopServices::Verdict::kAccept;
+  at(0).stage = accepted ? Stage::kAccepted : Stage::kRefused;
+  return true;
+}
+
+// Also a refused picture waits for the newest one: what a pass leaves behind in a picture and its references
+// must not depend on how far it had come.
+bool PictureLoop::follow_verdict() {
+  if (in_flight_ == 0 || at(0).stage < Stage::kRefused || !(full() || ending_)) return false;
+  if (!at(in_flight_ - 1).reconstructed) return false;
+  if (at(0).stage == Stage::kRefused) {
     code_head_again();
   } else {
-    at(0).stage = Stage::kAccepted;
+    services_.deliver(index(0));
+    head_ = index(1);
+    --in_flight_;
   }
   return true;
 }
@@ -90,22 +107,13 @@ bool PictureLoop::judge_head() {
 void PictureLoop::code_head_again() {
   for (int position = 0; position < in_flight_; ++position) {
     Slot& slot = at(position);
-    if (slot.given || slot.stage == Stage::kFetched) continue;
     services_.cancel(index(position));
     slot.reconstructed = false;
-    slot.stage = Stage::kPrepared;
+    slot.stage = slot.given ? Stage::kFetched : Stage::kPrepared;
   }
+  services_.forget_plans();
   services_.start_analysis(index(0));
   at(0).stage = Stage::kAnalysing;
-}
-
-bool PictureLoop::deliver_head() {
-  if (in_flight_ == 0 || at(0).stage != Stage::kAccepted || !(full() || ending_)) return false;
-  if (!at(in_flight_ - 1).reconstructed) return false;
-  services_.deliver(index(0));
-  head_ = index(1);
-  --in_flight_;
-  return true;
 }
 
 }  // namespace h264out

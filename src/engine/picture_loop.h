@@ -21,8 +21,8 @@ class LoopServices {
   enum class Verdict { kAccept, kCodeAgain };
 
   virtual Fetched fetch(int slot) = 0;
-  virtual bool
-  input_ended() = 0;  // every frame has been fetched, and the host has said that there are no more
+  // Every frame has been fetched, and the host has said that there are no more.
+  virtual bool input_ended() = 0;
   virtual bool stopping() = 0;
 
   // In coding order, when all earlier pictures are reconstructed and stored.
@@ -40,6 +40,7 @@ class LoopServices {
 
   virtual Verdict judge_size(int slot) = 0;  // puts the access unit together; of the oldest picture only
   virtual void cancel(int slot) = 0;   // waits for the slot's work; its picture is going to be coded again
+  virtual void forget_plans() = 0;     // for all pictures in flight: they start over
   virtual void deliver(int slot) = 0;  // frees the slot
   virtual void drained() = 0;          // the input has ended and every picture is delivered
 
@@ -52,9 +53,9 @@ class LoopServices {
 //
 //   - a picture may be analysed when it is the oldest in flight or its predecessor is reconstructed;
 //   - the oldest picture's real size is judged when the newest has its QP, and the ring is full or the input
-//   has ended;
-//   - it is delivered after that, when the newest is reconstructed, and the ring is full or the input has
-//   ended.
+//     has ended;
+//   - it is delivered or coded again after that, when the newest is reconstructed, and the ring is full or
+//     the input has ended.
 //
 // So the QP of a picture depends on the sizes of the same earlier pictures in every run, however fast host
 // and threads are.
@@ -67,7 +68,7 @@ class PictureLoop {
   void run();
 
  private:
-  enum class Stage { kFetched, kPrepared, kAnalysing, kCoding, kCoded, kAccepted };
+  enum class Stage { kFetched, kPrepared, kAnalysing, kCoding, kCoded, kRefused, kAccepted };
   struct Slot {
     Stage stage = Stage::kFetched;
     bool given = false;
@@ -83,7 +84,7 @@ class PictureLoop {
   bool fetch();
   bool advance(int position);
   bool judge_head();
-  bool deliver_head();
+  bool follow_verdict();
   void code_head_again();
 
   LoopServices& services_;

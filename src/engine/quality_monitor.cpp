@@ -15,6 +15,8 @@ namespace h264out {
 namespace {
 
 constexpr char kBlockName[] = "/PsnrQuality";
+constexpr char kEventName[] = "/PsnrQualityEvent";
+constexpr char kEventObject[] = "/sem.PsnrQualityEvent";  // where Linux keeps it
 
 struct Record {
   float psnr_y, psnr_u, psnr_v;
@@ -28,6 +30,27 @@ struct Record {
   uint8_t reserved2;
 };
 static_assert(sizeof(Record) == 32);
+
+// An object in shared memory, if it exists and is of this user.
+class OwnObject {
+ public:
+  explicit OwnObject(const char* name) : file_(shm_open(name, O_RDWR, 0)) {
+    struct stat status;
+    if (file_ >= 0 && fstat(file_, &status) == 0 && status.st_uid == geteuid())
+      size_ = static_cast<size_t>(status.st_size);
+  }
+  ~OwnObject() {
+    if (file_ >= 0) close(file_);
+  }
+  OwnObject(const OwnObject&) = delete;
+
+  size_t size() const { return size_; }  // 0: there is none
+  void* map() const { return mmap(nullptr, size_, PROT_READ | PROT_WRITE, MAP_SHARED, file_, 0); }
+
+ private:
+  const int file_;
+  size_t size_ = 0;
+};
 
 }  // namespace
 
@@ -47,30 +70,21 @@ struct QualityMonitor::Block {
 };
 
 bool QualityMonitor::is_present() {
-  const int file = shm_open(kBlockName, O_RDWR, 0);
-  if (file >= 0) ::close(file);
-  return file >= 0;
+  return OwnObject(kBlockName).size() >= offsetof(Block, records);
 }
 
 QualityMonitor::QualityMonitor(const CodingParams& params) {
   static_assert(offsetof(Block, pictures) == 64 && offsetof(Block, width) == 92 &&
                 offsetof(Block, records) == 128);
-  const int file = shm_open(kBlockName, O_RDWR, 0);
-  if (file < 0) return;
-  struct stat status;
-  const bool own = fstat(file, &status) == 0 && status.st_uid == geteuid() &&
-                   status.st_size >= static_cast<off_t>(offsetof(Block, records));
-  void* const memory =
-      own ? mmap(nullptr, static_cast<size_t>(status.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
-          : MAP_FAILED;
-  ::close(file);
+  const OwnObject object(kBlockName);
+  void* const memory = object.size() >= offsetof(Block, records) ? object.map() : MAP_FAILED;
   if (memory == MAP_FAILED) return;
   block_ = static_cast<Block*>(memory);
-  size_ = static_cast<size_t>(status.st_size);
+  size_ = object.size();
   // What the monitor says of its block counts only as far as there is memory.
   capacity_ =
       std::min(block_->capacity, static_cast<uint32_t>((size_ - offsetof(Block, records)) / sizeof(Record)));
-  event_ = sem_open("/PsnrQualityEvent", 0);
+  if (OwnObject(kEventObject).size() != 0) event_ = sem_open(kEventName, 0);
   if (event_ == SEM_FAILED) event_ = nullptr;
   block_->pictures = 0;
   block_->width = static_cast<uint32_t>(params.luma.aligned_width);
@@ -90,30 +104,30 @@ void QualityMonitor::close() {
 
 void QualityMonitor::write(const EncPicture& picture, uint32_t bits, const QualityFigures& psnr) {
   if (!block_) return;
-  if (block_->pictures == 0) {
+  const uint32_t number = block_->pictures;  // read once: the monitor can write it
+  if (number == 0) {
     std::fill_n(block_->count, 3, 0u);
     std::fill_n(block_->mean_bits, 3, 0u);
   }
-  if (block_->pictures < capacity_)
-    block_->records[block_->pictures] = {
-        static_cast<float>(psnr.y),
-        static_cast<float>(psnr.u),
-        static_cast<float>(psnr.v),
-        bits,
-        picture.source->masking_mean,
-        picture.cpb_fullness_begin,
-        0,
-        static_cast<uint8_t>(std::min(picture.source->high_frequency_ratio, 100u)),
-        static_cast<uint8_t>(picture.type),
-        static_cast<uint8_t>(picture.avg_qp),
-        0};
+  if (number < capacity_)
+    block_->records[number] = {static_cast<float>(psnr.y),
+                               static_cast<float>(psnr.u),
+                               static_cast<float>(psnr.v),
+                               bits,
+                               picture.source->masking_mean,
+                               picture.cpb_fullness_begin,
+                               0,
+                               static_cast<uint8_t>(std::min(picture.source->high_frequency_ratio, 100u)),
+                               static_cast<uint8_t>(picture.type),
+                               static_cast<uint8_t>(picture.avg_qp),
+                               0};
   if (picture.type <= kPictureB) {
     uint32_t& count = block_->count[picture.type];
     uint32_t& mean = block_->mean_bits[picture.type];
     mean = static_cast<uint32_t>((uint64_t{mean} * count + bits) / (uint64_t{count} + 1));
     ++count;
   }
-  ++block_->pictures;
+  block_->pictures = number + 1;
   if (event_) sem_post(event_);
 
   using namespace std::chrono_literals;

@@ -26,12 +26,11 @@ bool SettingsChanges::full_change_due(const SourceFrame& frame) const {
   return frame.idr && pending_ && frame.input_number >= first_frame_ && !(*pending_ == in_force_);
 }
 
-CodingParamsPtr SettingsChanges::apply_all(const CodingParams& params, const SettingsWarning& warn,
-                                           std::pmr::memory_resource* memory) {
+CodingParamsPtr SettingsChanges::apply_all(const CodingParams& params, std::pmr::memory_resource* memory) {
   std::lock_guard lock(mutex_);
   in_force_ = *pending_;
   pending_.reset();
-  return derive_coding_params(in_force_, params.frame, params.config_param_set, warn, memory);
+  return derive_coding_params(in_force_, params.frame, params.config_param_set, memory);
 }
 
 }  // namespace h264out

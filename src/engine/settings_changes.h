@@ -26,8 +26,7 @@ class SettingsChanges {
   // Loop's thread, before a picture of `frame` is taken.
   CodingParamsPtr apply_tools(const CodingParamsPtr& params, std::pmr::memory_resource* memory);
   bool full_change_due(const SourceFrame& frame) const;
-  CodingParamsPtr apply_all(const CodingParams& params, const SettingsWarning& warn,
-                            std::pmr::memory_resource* memory);
+  CodingParamsPtr apply_all(const CodingParams& params, std::pmr::memory_resource* memory);
 
  private:
   mutable std::mutex mutex_;

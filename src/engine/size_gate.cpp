@@ -15,7 +15,7 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& pi
 
   if (new_qp > kMaxQp) {
     if (!picture.coarse_chroma) {
-      picture.coarse_chroma = controller.giveup_flag = true;
+      picture.coarse_chroma = true;
       qp = new_qp;
       return kCodeAgain;
     }

@@ -21,7 +21,6 @@ struct PictureSizes {
   uint32_t planning_passes = 0, committed_passes = 0;  // checks of its size
   int32_t estimated_bits = 0, actual_bits = 0;         // of its slices
   int32_t planning_fullness = 0, committed_fullness = 0;
-  int32_t planning_rest = 0, committed_rest = 0;  // fullness minus bits
 };
 
 // One access unit on its way to the host. Pointers are valid during OnCodedPicture only. Counts are in

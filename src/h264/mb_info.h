@@ -94,8 +94,8 @@ struct MbFilterInfo {
 };
 
 struct MbSearchHint {
-  MotionVector mv16x16[2];  // vector of the macroblock's own 16x16 search, by list
-  uint32_t best_cost;       // of its inter prediction
+  MotionVector mv16x16[2];  // vector of the macroblock's own 16x16 search in the first reference, by list
+  uint32_t best_cost;       // of that search
 };
 
 // The coefficient stream of a slice: 16-bit levels in coding order, from the analysis of a macroblock to its

@@ -73,7 +73,13 @@ CodingOrder::CodingOrder(const InternalSettings& settings, uint32_t tick, frame_
 
 void CodingOrder::Measure(src_frame_c& frame) {
   const bool weights = settings_.WeightedPred != 0 || settings_.WeightedBiPred != 0;
-  frame.RaiseTypeRequest(analysis_.Analyse(frame, nearest_reference(frame, false), weights));
+  const src_frame_c* const reference = nearest_reference(frame, false);
+  if (reference && frame.only_reference == reference->input_number) {
+    frame.RaiseTypeRequest(frame.suggestion);
+    return;
+  }
+  frame.ForgetAnalyses();
+  frame.RaiseTypeRequest(analysis_.Analyse(frame, reference, weights));
 }
 
 void CodingOrder::Put(src_frame_c& frame, std::pmr::vector<src_frame_c*>& ready) {

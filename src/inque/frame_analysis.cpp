@@ -21,8 +21,13 @@ constexpr int32_t kIntraCharge = 512;          // what an intra macroblock costs
 // Only every second line of the frames is looked at. So fields and frames are measured alike.
 constexpr int kLineShift = 1;
 
-// Columns after which the row below is told: a block takes less time than telling.
-constexpr int kStep = 8;
+// Rows of blocks that one thread searches. A band knows nothing of the others, so none has to wait.
+constexpr int kBandRows = 4;
+
+// Some thousand blocks say enough about a frame. In larger ones a row of blocks stands for so many.
+int row_step(const PlaneGeometry& mb_map) {
+  return std::clamp((mb_map.area >> kLineShift) / 1500, 1, 4);
+}
 
 uint16_t saturate16(int64_t cost) {
   return static_cast<uint16_t>(std::min<int64_t>(cost, UINT16_MAX));
@@ -45,25 +50,33 @@ class avc_frame_analysis_c final : public frame_analysis_i {
   TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights) override;
 
  private:
-  // Luma of the reference, and with weights that make it more like the frame. Without a reference both are
-  // null, without weights they are the same.
-  struct Prediction {
-    const Pixel* plain = nullptr;
-    const Pixel* weighted = nullptr;
-  };
-  Prediction predict(const src_frame_c& frame, const src_frame_c& reference, bool try_weights);
-  AnalysisSums measure_row(WavefrontRow& row, src_frame_c& frame, const Prediction& from);
-  AnalysisSums measure_rows(src_frame_c& frame, const Prediction& from);
+  using Matches = std::pmr::vector<BlockMatch>;  // in raster order
+
+  // Without a reference it only measures the texture.
+  void search(src_frame_c& frame, const Pixel* reference, Matches& matches);
+  void search_row(src_frame_c& frame, const Pixel* reference, int y, BlockMatch* matches) const;
+  bool search_with_weights(src_frame_c& frame, const src_frame_c& reference);
+  bool weights_promise(const src_frame_c& frame, const src_frame_c& reference) const;
+  AnalysisSums sum_up(src_frame_c& frame, const Matches* plain, const Matches* weighted) const;
+
+  const Pixel* block_at(const Pixel* plane, int x, int y) const {
+    return plane + 16 * (y * row_step_ * stride_ + x);
+  }
+  const BlockMatch* above(const BlockMatch* matches, int y) const {
+    return y % kBandRows != 0 ? matches - columns_ : nullptr;
+  }
 
   const CodingParams& params_;
   SharedThreadPool& pool_;
   std::pmr::memory_resource* const memory_;
   const PixelKernels<Pixel>& kernels_;
-  const int columns_, rows_;
+  const int columns_, all_rows_;
+  const int row_step_, rows_;  // that are searched
+  const ptrdiff_t stride_;
+  const int32_t max_sample_;
   const MotionCost<Pixel> motion_;
-  VectorField plain_vectors_, weighted_vectors_;
+  Matches plain_, weighted_;
   AlignedVector<Pixel> weighted_plane_;
-  std::pmr::vector<AnalysisSums> row_sums_;
 };
 
 template <class Pixel>
@@ -74,12 +87,15 @@ avc_frame_analysis_c<Pixel>::avc_frame_analysis_c(const CodingParams& params, Sh
       memory_(memory),
       kernels_(pixel_kernels<Pixel>(level)),
       columns_(params.mb_map.aligned_width),
-      rows_(params.mb_map.aligned_height >> kLineShift),
+      all_rows_(params.mb_map.aligned_height >> kLineShift),
+      row_step_(row_step(params.mb_map)),
+      rows_((all_rows_ + row_step_ - 1) / row_step_),
+      stride_(ptrdiff_t{params.luma.stride} << kLineShift),
+      max_sample_((256 << params.seq.bit_depth_luma_minus8) - 1),
       motion_(kernels_, params.luma, kLineShift, params.settings.SearchRange),
-      plain_vectors_(columns_, rows_, memory),
-      weighted_vectors_(columns_, rows_, memory),
-      weighted_plane_(memory),
-      row_sums_(static_cast<size_t>(rows_), memory) {
+      plain_(static_cast<size_t>(columns_ * rows_), memory),
+      weighted_(plain_.size(), memory),
+      weighted_plane_(memory) {
   const PlaneGeometry& luma = params.luma;
   if (params.settings.WeightedPred != 0 || params.settings.WeightedBiPred != 0)
     weighted_plane_.resize(static_cast<size_t>(luma.aligned_height + 2 * luma.margin) *
@@ -91,8 +107,10 @@ TypeRequest avc_frame_analysis_c<Pixel>::Analyse(src_frame_c& frame, const src_f
                                                  bool try_weights) try {
   if (frame.luma.mean == 0 && frame.luma.deviation == 0)
     frame.luma = plane_stats(kernels_, frame.planes.plane<Pixel>(0), params_.luma, false, 4);
-  const AnalysisSums measured =
-      measure_rows(frame, reference ? predict(frame, *reference, try_weights) : Prediction{});
+  search(frame, reference ? reference->planes.plane<Pixel>(0) : nullptr, plain_);
+  const Matches* const plain = reference ? &plain_ : nullptr;
+  const bool has_weights = reference && try_weights && search_with_weights(frame, *reference);
+  const AnalysisSums measured = sum_up(frame, plain, has_weights ? &weighted_ : plain);
 
   AnalysisSums& sums = frame.sums;
   const AnalysisSums before = sums;
@@ -102,7 +120,7 @@ TypeRequest avc_frame_analysis_c<Pixel>::Analyse(src_frame_c& frame, const src_f
   sums.still_mbs += before.still_mbs;
   if (!reference) sums.inter_cost = sums.inter_cost_wp = sums.mixed_cost = sums.mixed_cost_wp = kNoPrediction;
 
-  const int32_t mbs = columns_ * rows_;
+  const int32_t mbs = columns_ * all_rows_;
   const int32_t texture = measured.intra_cost;
   sums.intra_cost = saturate(int64_t{texture} + int64_t{kIntraCharge} * mbs);
   sums.best_cost = std::min(sums.mixed_cost, sums.intra_cost);
@@ -118,80 +136,100 @@ TypeRequest avc_frame_analysis_c<Pixel>::Analyse(src_frame_c& frame, const src_f
 }
 
 template <class Pixel>
-typename avc_frame_analysis_c<Pixel>::Prediction avc_frame_analysis_c<Pixel>::predict(
-    const src_frame_c& frame, const src_frame_c& reference, bool try_weights) {
-  constexpr int kNeutral = 32;
-  const Pixel* plain = reference.planes.plane<Pixel>(0);
-  if (!try_weights) return {plain, plain};
-  const auto mean = static_cast<int>(frame.luma.mean), deviation = static_cast<int>(frame.luma.deviation);
-  const auto from_mean = static_cast<int>(reference.luma.mean);
-  const auto from_deviation = static_cast<int>(reference.luma.deviation);
-  const int weight =
-      from_deviation == 0 ? kNeutral : (kNeutral * deviation + from_deviation / 2) / from_deviation;
-  const int difference = kNeutral * mean - weight * from_mean;
-  const int offset = (std::abs(difference) + kNeutral / 2) / kNeutral * (difference < 0 ? -1 : 1);
-  if (weight == kNeutral && offset == 0) return {plain, plain};
+void avc_frame_analysis_c<Pixel>::search(src_frame_c& frame, const Pixel* reference, Matches& matches) {
+  const auto search_band = [&](WavefrontRow& band) {
+    for (int y = band.index() * kBandRows; y < std::min((band.index() + 1) * kBandRows, rows_); ++y)
+      search_row(frame, reference, y, matches.data() + y * columns_);
+  };
+  const int bands = (rows_ + kBandRows - 1) / kBandRows;
+  run_wavefront(pool_, {columns_, 0, columns_ * bands}, std::ref(search_band), memory_);
+  frame.intra_is_measured = true;
+}
 
-  const int depth = params_.seq.bit_depth_luma_minus8;
-  const PredWeight w = {std::min(weight, 127), std::clamp(offset, -128 << depth, (128 << depth) - 1)};
+template <class Pixel>
+void avc_frame_analysis_c<Pixel>::search_row(src_frame_c& frame, const Pixel* reference, int y,
+                                             BlockMatch* matches) const {
+  MbCosts* const costs = frame.mb_costs.data() + y * columns_;
+  for (int x = 0; x < columns_; ++x) {
+    alignas(64) Pixel block[256];
+    kernels_.copy.strided[kWidth16](block, block_at(frame.planes.plane<Pixel>(0), x, y), 16, stride_, 16);
+    if (!frame.intra_is_measured) costs[x].intra = saturate16(kernels_.deviation4x4(block));
+    if (reference) matches[x] = motion_.Find(block, reference, x, y * row_step_, matches, above(matches, y));
+  }
+}
+
+// False if weights are not worth a search.
+template <class Pixel>
+bool avc_frame_analysis_c<Pixel>::search_with_weights(src_frame_c& frame, const src_frame_c& reference) {
+  const PredWeight weight = luma_weight(frame.luma, reference.luma, 127, params_.seq.bit_depth_luma_minus8);
+  const Pixel* const plain = reference.planes.plane<Pixel>(0);
+  if (is_neutral(weight) || !weights_promise(frame, reference)) return false;
+
   const PlaneGeometry& luma = params_.luma;
   const ptrdiff_t origin = ptrdiff_t{luma.margin} * (luma.stride + 1);
   for (int y = 0; y < luma.aligned_height + 2 * luma.margin; y += 1 << kLineShift) {
     const ptrdiff_t line = ptrdiff_t{y} * luma.stride;
-    kernels_.weight_row(weighted_plane_.data() + line, plain - origin + line, luma.stride, w, 5,
-                        (256 << depth) - 1);
+    kernels_.weight_row(weighted_plane_.data() + line, plain - origin + line, luma.stride, weight,
+                        kWeightShift, max_sample_);
   }
-  return {plain, weighted_plane_.data() + origin};
+  search(frame, weighted_plane_.data() + origin, weighted_);
+  return true;
 }
 
+// Mean and deviation also change when something enters the picture, but only in a fade do weights clearly
+// help. Some blocks are tried; to undo the weights in them is less work than to weight the reference.
 template <class Pixel>
-AnalysisSums avc_frame_analysis_c<Pixel>::measure_rows(src_frame_c& frame, const Prediction& from) {
-  const auto measure = [&](WavefrontRow& row) {
-    row_sums_[static_cast<size_t>(row.index())] = measure_row(row, frame, from);
-  };
-  run_wavefront(pool_, {columns_, 0, columns_ * rows_}, std::ref(measure), memory_);
-  frame.intra_is_measured = true;
-  AnalysisSums sums;
-  for (const AnalysisSums& row : row_sums_) add(sums, row);
-  return sums;
-}
-
-template <class Pixel>
-AnalysisSums avc_frame_analysis_c<Pixel>::measure_row(WavefrontRow& row, src_frame_c& frame,
-                                                      const Prediction& from) {
-  const int y = row.index();
-  const ptrdiff_t stride = ptrdiff_t{params_.luma.stride} << kLineShift;
-  const Pixel* line = frame.planes.plane<Pixel>(0) + 16 * y * stride;
-  MbCosts* costs = frame.mb_costs.data() + y * columns_;
-  AnalysisSums sums;
-  for (int x = 0; x < columns_; ++x) {
+bool avc_frame_analysis_c<Pixel>::weights_promise(const src_frame_c& frame,
+                                                  const src_frame_c& reference) const {
+  constexpr int kTrials = 64;
+  const PredWeight undo = luma_weight(reference.luma, frame.luma, 127, params_.seq.bit_depth_luma_minus8);
+  // Next to a plain picture, as black is, they cannot be undone.
+  if (std::abs(undo.weight - kNeutralWeight) > kNeutralWeight / 2 || frame.luma.deviation == 0) return true;
+  const int step = (columns_ * rows_ / kTrials) | 1;
+  int64_t without = 0, with = 0;
+  for (int i = 0; i < columns_ * rows_; i += step) {
+    const int x = i % columns_, y = i / columns_;
+    const BlockMatch* const matches = plain_.data() + y * columns_;
     alignas(64) Pixel block[256];
-    kernels_.copy.strided[kWidth16](block, line + 16 * x, 16, stride, 16);
-    MbCosts& mb = costs[x];
-    if (!frame.intra_is_measured) mb.intra = saturate16(kernels_.deviation4x4(block));
-
-    int32_t plain = UINT16_MAX, weighted = UINT16_MAX;
-    if (from.plain) {
-      row.wait_for_above(x);
-      plain = weighted = motion_.Measure(block, from.plain, x, y, plain_vectors_);
-      if (from.weighted != from.plain)
-        weighted = motion_.Measure(block, from.weighted, x, y, weighted_vectors_);
-      if (x % kStep == kStep - 1) row.publish(x);
-      const bool is_still = (plain < 2 && plain < mb.plain) || (weighted < 2 && weighted < mb.weighted);
-      if (is_still && std::min(mb.plain, mb.weighted) > 1) ++sums.still_mbs;
-    }
-    // Another reference replaces the one before, unless it is much worse.
-    mb.plain = saturate16(std::min(mb.plain + kIntraCharge, plain));
-    mb.weighted = saturate16(std::min(mb.weighted + kIntraCharge, weighted));
-
-    sums.intra_cost += mb.intra;
-    sums.mixed_cost += std::min<int32_t>(mb.plain, mb.intra + kIntraCharge);
-    sums.mixed_cost_wp += std::min<int32_t>(mb.weighted, mb.intra + kIntraCharge);
-    sums.inter_cost += mb.plain;
-    sums.inter_cost_wp += mb.weighted;
-    ++(mb.intra + 32 < std::min(mb.plain, mb.weighted) ? sums.intra_mbs : sums.inter_mbs);
+    kernels_.copy.strided[kWidth16](block, block_at(frame.planes.plane<Pixel>(0), x, y), 16, stride_, 16);
+    kernels_.weight_uni[kWidth16](block, 16, 16, undo, kWeightShift, max_sample_);
+    with +=
+        motion_.Find(block, reference.planes.plane<Pixel>(0), x, y * row_step_, matches, above(matches, y))
+            .sad;
+    without += matches[x].sad;
   }
-  return sums;
+  // The differences have been scaled with the blocks.
+  return with * kNeutralWeight < (without - without / 16) * undo.weight;
+}
+
+// Without a reference there are no matches.
+template <class Pixel>
+AnalysisSums avc_frame_analysis_c<Pixel>::sum_up(src_frame_c& frame, const Matches* plain_matches,
+                                                 const Matches* weighted_matches) const {
+  AnalysisSums total;
+  size_t i = 0;
+  for (int row = 0; row < all_rows_; row += row_step_) {
+    AnalysisSums sums;  // those of a row cannot overflow
+    for (int x = 0; x < columns_; ++x, ++i) {
+      MbCosts& mb = frame.mb_costs[i];
+      const int32_t plain = plain_matches ? (*plain_matches)[i].cost() : UINT16_MAX;
+      const int32_t weighted = weighted_matches ? (*weighted_matches)[i].cost() : UINT16_MAX;
+      sums.still_mbs += std::min(plain, weighted) < 2 && std::min(mb.plain, mb.weighted) > 1;
+      // Another reference replaces the one before, unless it is much worse.
+      mb.plain = saturate16(std::min(mb.plain + kIntraCharge, plain));
+      mb.weighted = saturate16(std::min(mb.weighted + kIntraCharge, weighted));
+
+      sums.intra_cost += mb.intra;
+      sums.mixed_cost += std::min<int32_t>(mb.plain, mb.intra + kIntraCharge);
+      sums.mixed_cost_wp += std::min<int32_t>(mb.weighted, mb.intra + kIntraCharge);
+      sums.inter_cost += mb.plain;
+      sums.inter_cost_wp += mb.weighted;
+      sums.intra_mbs += mb.intra + 32 < std::min(mb.plain, mb.weighted);
+    }
+    sums.inter_mbs = columns_ - sums.intra_mbs;
+    for (int same = row; same < std::min(row + row_step_, all_rows_); ++same) add(total, sums);
+  }
+  return total;
 }
 
 }  // namespace

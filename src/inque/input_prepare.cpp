@@ -43,10 +43,10 @@ CscResult describe(const EncodeRequest& request, CscFrameDesc& source) {
   return layout ? csc_frame_from_layout(source, frame.plane[0], *layout) : CscResult::kInvalid;
 }
 
-void set_ranges(CscFrameDesc& from, bool from_full, CscFrameDesc& to, bool to_full) {
-  // Between two ranges the converter scales and clips. Without a change of range only the depth matters, and
-  // that is exact. Real numbers always have to be scaled.
-  if (from_full == to_full && csc_format_info(from.format).model == CscModel::kYcc &&
+void set_ranges(CscFrameDesc& from, bool from_full, CscFrameDesc& to, bool to_full, bool unequal_depths) {
+  // The shallower of unequal depths is shifted down afterwards, so it has to be shifted up, as happens in
+  // full range. Real numbers always have to be scaled.
+  if (unequal_depths && from_full == to_full && csc_format_info(from.format).model == CscModel::kYcc &&
       from.format != CscFormat::kY32F)
     from_full = to_full = true;
   const auto set = [](CscFrameDesc& frame, bool full) {
@@ -104,11 +104,12 @@ CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& f
 
   const int32_t range = params_.settings.PixelRangeConversion;
   const bool full_by_code = csc_find_fourcc(request.frame.fourcc)->full_range_input;
-  set_ranges(from, range == 1 || range == 4 || (range == 0 && full_by_code), to, range == 2 || range == 4);
+  const SeqParams& seq = params_.seq;
+  set_ranges(from, range == 1 || range == 4 || (range == 0 && full_by_code), to, range == 2 || range == 4,
+             seq.bit_depth_luma_minus8 != seq.bit_depth_chroma_minus8);
   if (const CscResult result = csc_convert(*context_, to, from, options_); result != CscResult::kOk)
     return result;
 
-  const SeqParams& seq = params_.seq;
   if (bit_depth(seq) == 8) {
     pad<uint8_t>(frame.planes, params_);
     return CscResult::kOk;

@@ -4,13 +4,6 @@
 namespace h264out::H264OUT_LEVEL {
 namespace {
 
-inline I16 to_i16(const U8& samples) {
-  return widen(samples);
-}
-inline I16 to_i16(const I16& samples) {
-  return samples;
-}
-
 template <typename Lane>
 [[gnu::always_inline]] inline void hadamard_1d(Lane (&x)[8]) {
   for (int distance = 1; distance < 8; distance *= 2) {

@@ -7,9 +7,6 @@
 namespace h264out {
 namespace {
 
-// A block that costs less is predicted well enough; the search ends, and the rest counts as noise.
-constexpr int32_t kGoodEnough = 256;
-
 // The bits of a vector difference at QP 25, in units of the SAD.
 int32_t difference_cost(int difference) {
   constexpr int kLambda = 4;
@@ -20,6 +17,10 @@ int32_t difference_cost(int difference) {
 
 int16_t median(int16_t a, int16_t b, int16_t c) {
   return std::max(std::min(a, b), std::min(std::max(a, b), c));
+}
+
+bool is_near(AnalysisVector a, AnalysisVector b) {
+  return std::abs(a.x - b.x) <= 2 && std::abs(a.y - b.y) <= 2;
 }
 
 }  // namespace
@@ -46,7 +47,7 @@ struct MotionCost<Pixel>::Search {
   const Pixel* origin;  // of the block in the reference
   AnalysisVector predicted;
   AnalysisVector best = predicted;
-  int32_t best_cost = INT32_MAX;
+  int32_t best_sad = 0, best_cost = INT32_MAX;
 
   int32_t vector_cost(AnalysisVector v) const {
     return difference_cost(v.x - predicted.x) + difference_cost(v.y - predicted.y);
@@ -54,11 +55,13 @@ struct MotionCost<Pixel>::Search {
 
   bool improves(int x, int y) {
     const AnalysisVector v{static_cast<int16_t>(x), static_cast<int16_t>(y)};
-    const uint32_t sad = setup.kernels_.sad.strided[kWidth16](block, origin + v.y * setup.stride_ + v.x, 16,
-                                                              setup.stride_, 16);
-    const int32_t cost = static_cast<int32_t>(sad) + vector_cost(v);
+    const auto sad = static_cast<int32_t>(
+        setup.kernels_.sad.strided[kWidth16](block, origin + y * setup.stride_ + x, 16, setup.stride_, 16));
+    if (sad >= best_cost) return false;
+    const int32_t cost = sad + vector_cost(v);
     if (cost >= best_cost) return false;
     best = v;
+    best_sad = sad;
     best_cost = cost;
     return true;
   }
@@ -111,34 +114,30 @@ typename MotionCost<Pixel>::Window MotionCost<Pixel>::window_at(int column, int 
 }
 
 template <class Pixel>
-int32_t MotionCost<Pixel>::Measure(const Pixel* block, const Pixel* plane, int column, int row,
-                                   VectorField& field) const {
+BlockMatch MotionCost<Pixel>::Find(const Pixel* block, const Pixel* plane, int column, int row,
+                                   const BlockMatch* matches, const BlockMatch* above) const {
+  const Pixel* const origin = plane + 16 * row * stride_ + 16 * column;
+  if (range_ == 0)
+    return {{}, static_cast<int32_t>(kernels_.sad.strided[kWidth16](block, origin, 16, stride_, 16))};
   const Window window = window_at(column, row);
-  const auto neighbour = [&](int dx, int dy) {
-    const bool exists = column >= dx && row >= dy;
-    return exists ? window.clamp(field.at(column - dx, row - dy)) : AnalysisVector{};
-  };
-  const AnalysisVector left = neighbour(1, 0), above = neighbour(0, 1), corner = neighbour(1, 1);
-  const AnalysisVector predicted = {median(left.x, above.x, corner.x), median(left.y, above.y, corner.y)};
+  const BlockMatch left = column > 0 ? matches[column - 1] : above ? above[0] : BlockMatch{};
+  const BlockMatch top = above ? above[column] : left, corner = above && column > 0 ? above[column - 1] : top;
+  const AnalysisVector predicted = window.clamp({median(left.vector.x, top.vector.x, corner.vector.x),
+                                                 median(left.vector.y, top.vector.y, corner.vector.y)});
 
-  Search search{*this, block, plane + 16 * row * stride_ + 16 * column, predicted};
-  std::array<AnalysisVector, 5> tried;
-  auto end = tried.begin();
-  for (const AnalysisVector v : {predicted, left, above, corner, AnalysisVector{}}) {
-    const auto is_near = [v](AnalysisVector other) {
-      return std::abs(v.x - other.x) <= 2 && std::abs(v.y - other.y) <= 2;
-    };
-    if (std::any_of(tried.begin(), end, is_near)) continue;
-    *end++ = v;
-    search.improves(v.x, v.y);
+  Search search{*this, block, origin, predicted};
+  search.improves(predicted.x, predicted.y);
+  for (const AnalysisVector other : {left.vector, top.vector, AnalysisVector{}}) {
     if (search.best_cost < kGoodEnough) break;
+    const AnalysisVector v = window.clamp(other);
+    if (!is_near(v, predicted) && !is_near(v, search.best)) search.improves(v.x, v.y);
   }
   if (search.best_cost >= kGoodEnough) {
-    search.descend(window);
+    // A block that fits nearly as well as its neighbours moves with them.
+    if (search.best_cost > std::min(left.sad, top.sad) * 3 / 2) search.descend(window);
     search.refine(window);
   }
-  field.at(column, row) = search.best;
-  return std::max(search.best_cost - search.vector_cost(search.best) - kGoodEnough, 1);
+  return {search.best, search.best_sad};
 }
 
 template class MotionCost<uint8_t>;

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <memory_resource>
-#include <vector>
 
 #include "pixel/kernels.h"
 #include "settings/plane_geometry.h"
@@ -16,17 +14,16 @@ struct AnalysisVector {
   int16_t x = 0, y = 0;
 };
 
-// The vectors of a picture's 16x16 blocks.
-class VectorField {
- public:
-  VectorField(int columns, int rows, std::pmr::memory_resource* memory)
-      : columns_(columns), vectors_(static_cast<size_t>(columns) * static_cast<size_t>(rows), memory) {}
+// A block that differs less from its prediction is predicted well enough; the rest counts as noise.
+inline constexpr int32_t kGoodEnough = 256;
 
-  AnalysisVector& at(int column, int row) { return vectors_[static_cast<size_t>(row * columns_ + column)]; }
+// Where a 16x16 block was found in the reference.
+struct BlockMatch {
+  AnalysisVector vector;
+  int32_t sad = 0;
 
- private:
-  const int columns_;
-  std::pmr::vector<AnalysisVector> vectors_;
+  // Without the small differences that every prediction leaves.
+  int32_t cost() const { return std::max(sad - kGoodEnough, 1); }
 };
 
 // A quick search for the place in another picture that predicts a block best. Both pictures are seen as every
@@ -36,10 +33,10 @@ class MotionCost {
  public:
   MotionCost(const PixelKernels<Pixel>& kernels, const PlaneGeometry& luma, int line_shift, int range);
 
-  // What predicting the packed block at (column, row) costs, at least 1, without the small differences that
-  // every prediction leaves. `plane` is the first sample of the reference. Starts from the vectors of the
-  // blocks to the left and above in `field`, and writes the block's own.
-  int32_t Measure(const Pixel* block, const Pixel* plane, int column, int row, VectorField& field) const;
+  // For the packed block at (column, row). `plane` is the first sample of the reference. Starts from what the
+  // neighbours have found: `matches` and `above` are those of this row and of the one before, or null.
+  BlockMatch Find(const Pixel* block, const Pixel* plane, int column, int row, const BlockMatch* matches,
+                  const BlockMatch* above) const;
 
  private:
   struct Window;

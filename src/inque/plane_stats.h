@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -8,6 +9,11 @@
 #include "settings/plane_geometry.h"
 
 namespace h264out {
+
+// Halves go away from zero.
+inline int32_t rounded_quotient(int32_t a, int32_t b) {
+  return (a + (a < 0 ? -b : b) / 2) / b;
+}
 
 // Mean and mean absolute deviation over every n-th line of a plane, or of the field that begins at `plane`.
 template <class Pixel>
@@ -22,8 +28,35 @@ PlaneStats plane_stats(const PixelKernels<Pixel>& kernels, const Pixel* plane, c
     return sum;
   };
   const uint64_t samples = static_cast<uint64_t>(lines) * static_cast<uint64_t>(geometry.aligned_width);
-  const auto mean = static_cast<uint32_t>((total(0) + samples / 2) / samples);
-  return {mean, static_cast<uint32_t>((total(static_cast<int>(mean)) + samples / 2) / samples)};
+  const auto average = [&](uint64_t sum) {
+    return static_cast<int32_t>((sum * PlaneStats::kUnit + samples / 2) / samples);
+  };
+  const int32_t mean = average(total(0));
+  return {mean, average(total(rounded_quotient(mean, PlaneStats::kUnit)))};
+}
+
+inline constexpr int kWeightShift = 5;  // luma_log2_weight_denom
+inline constexpr int kNeutralWeight = 1 << kWeightShift;
+
+// The offset of explicit weighted prediction for a difference in the units of PlaneStats. Slice headers have
+// it in steps of 8-bit samples.
+inline int32_t weight_offset(int32_t difference, int depth_minus8) {
+  return std::clamp(rounded_quotient(difference, PlaneStats::kUnit << depth_minus8), -128, 127)
+         << depth_minus8;
+}
+
+// What gives the luma of a reference the mean and deviation of the picture.
+inline PredWeight luma_weight(const PlaneStats& picture, const PlaneStats& reference, int32_t largest_weight,
+                              int depth_minus8) {
+  int32_t weight = kNeutralWeight;
+  if (reference.deviation != 0)
+    weight =
+        std::min(rounded_quotient(kNeutralWeight * picture.deviation, reference.deviation), largest_weight);
+  return {weight, weight_offset(picture.mean - reference.mean * weight / kNeutralWeight, depth_minus8)};
+}
+
+inline bool is_neutral(PredWeight w) {
+  return w.weight == kNeutralWeight && w.offset == 0;
 }
 
 }  // namespace h264out

@@ -16,6 +16,8 @@ struct Prediction {
         weighted(static_cast<double>(sums.inter_cost_wp) / sums.intra_cost),
         intra_mbs(sums.intra_mbs / (sums.inter_mbs + 1.0)) {}
   Prediction() = default;
+
+  bool fails() const { return plain > 1.3 && weighted > 1.3; }
 };
 
 // How much more complex a frame is.
@@ -24,8 +26,7 @@ double growth(const src_frame_c& from, const src_frame_c& to) {
 }
 
 bool is_cut(const src_frame_c& current, const src_frame_c& next, const Prediction& from_current, bool first) {
-  if (from_current.intra_mbs <= 0.9 || from_current.plain <= 1.3 || from_current.weighted <= 1.3)
-    return false;
+  if (from_current.intra_mbs <= 0.9 || !from_current.fails()) return false;
   if (!first && from_current.intra_mbs <= current.intra_mbs_share) return false;
   const AnalysisSums &a = current.sums, &b = next.sums;
   const double intra_change = std::abs(b.intra_cost - a.intra_cost) / static_cast<double>(b.intra_cost);
@@ -47,28 +48,40 @@ src_frame_c* SceneWindow::Advance(src_frame_c* next) {
   }
   if (next) judge(*current, *next);
   keep_previous(next ? current : nullptr);
-  current->sums = {};
-  current->ForgetMbCosts();
   return current;
 }
 
 void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
   const bool weights = params_.settings.WeightedPred != 0 || params_.settings.WeightedBiPred != 0;
   const bool first = !previous_;
+  const TypeRequest suggestion = analysis_.Analyse(next, &current, weights);
+  const bool jump = growth(current, next) > 8;
+  const bool sudden = jump || starts_from_black(current, next);
+  next.intra_mbs_share = Prediction(next.sums).intra_mbs;
+  // Nearly all frames go on from the one before, and need no second look.
+  if (!sudden && !Prediction(next.sums).fails() && current.type_request != kRequestSceneCut) {
+    next.only_reference = current.input_number;
+    next.suggestion = suggestion;
+    return;
+  }
+
   Prediction from_previous;
   bool brightens = false;
   if (previous_) {
+    AnalysisSums sums = next.sums;
+    next.ForgetAnalyses();
     analysis_.Analyse(next, previous_, weights);
     from_previous = Prediction(next.sums);
     brightens = growth(*previous_, next) > 8;
-    next.ForgetMbCosts();  // but not the numbers of macroblocks: a cut shows against both frames
+    // A cut shows against both frames.
+    sums.intra_mbs += next.sums.intra_mbs;
+    sums.inter_mbs += next.sums.inter_mbs;
+    next.sums = sums;
   }
-  analysis_.Analyse(next, &current, weights);
   const Prediction from_current(next.sums);
   next.intra_mbs_share = from_current.intra_mbs;
 
-  const bool jump = growth(current, next) > 8;
-  if (jump || starts_from_black(current, next) || is_cut(current, next, from_current, first)) {
+  if (sudden || is_cut(current, next, from_current, first)) {
     next.RaiseTypeRequest(kRequestSceneCut);
     current.DemoteTypeRequest();
   }
@@ -89,9 +102,8 @@ void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
 
 bool SceneWindow::starts_from_black(const src_frame_c& current, const src_frame_c& next) const {
   const int32_t mbs = params_.mb_map.area;
-  const int32_t dark = 20 << params_.seq.bit_depth_luma_minus8;
-  return current.sums.inter_cost < mbs && next.sums.inter_cost > mbs &&
-         static_cast<int32_t>(current.luma.mean) < dark;
+  const int32_t dark = 20 * PlaneStats::kUnit << params_.seq.bit_depth_luma_minus8;
+  return current.sums.inter_cost < mbs && next.sums.inter_cost > mbs && current.luma.mean < dark;
 }
 
 void SceneWindow::keep_previous(src_frame_c* frame) {

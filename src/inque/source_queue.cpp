@@ -53,6 +53,7 @@ src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, B
       synchronous_(params_->settings.DetachThreads == 0),
       look_ahead_(look_ahead(params_->settings)),
       slot_count_(slot_count(params_->settings, session.parallel_pictures)),
+      plane_memory_(memory, &pool),
       slots_(memory),
       preparation_(*params_, pool, memory),
       masking_(*params_, pool, kernel_level(*params_), memory),
@@ -95,7 +96,7 @@ src_frame_c* src_queue_c::take_slot() {
   if (aborted_) return nullptr;
   if (slot != slots_.end()) return slot->get();
   lock.unlock();
-  slots_.push_back(make_owned<src_frame_c>(memory_, *params_, memory_));
+  slots_.push_back(make_owned<src_frame_c>(memory_, *params_, memory_, &plane_memory_));
   slots_.back()->following.reserve(look_ahead_);
   return slots_.back().get();
 }

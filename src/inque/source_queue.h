@@ -17,6 +17,7 @@
 #include "inque/type_decision.h"
 #include "runtime/host_callbacks.h"
 #include "runtime/memory.h"
+#include "runtime/plane_memory.h"
 #include "runtime/sync.h"
 #include "runtime/thread_pool.h"
 #include "settings/coding_params.h"
@@ -85,6 +86,7 @@ class src_queue_c {
   const size_t slot_count_;
 
   // The producer's.
+  PlaneMemory plane_memory_;
   std::pmr::vector<Owned<src_frame_c>> slots_;  // made when they are first needed
   InputPreparation preparation_;
   const CMasking masking_;

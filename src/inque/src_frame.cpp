@@ -8,7 +8,8 @@ constexpr int32_t kPriority[] = {0, 3, 2, 1, 4, 5, 6, 7};
 
 }  // namespace
 
-src_frame_c::src_frame_c(const CodingParams& params, std::pmr::memory_resource* memory)
+src_frame_c::src_frame_c(const CodingParams& params, std::pmr::memory_resource* memory,
+                         std::pmr::memory_resource* plane_memory)
     : SourceFrame(memory),
       mb_costs(memory),
       mb_activity(memory),
@@ -16,7 +17,7 @@ src_frame_c::src_frame_c(const CodingParams& params, std::pmr::memory_resource* 
       own_user_data(memory),
       own_idr_user_data(memory),
       own_ancillary(memory),
-      samples_(memory) {
+      samples_(plane_memory) {
   const auto mbs = static_cast<size_t>(params.mb_map.area);
   mb_masking.resize(mbs);
   masking = mb_masking.data();
@@ -57,8 +58,7 @@ void src_frame_c::Stamp(const EncodeRequest& request) {
   private_data.assign(host_data, host_data + (host_data ? request.private_size : 0));
   const uint8_t* unit = request.given_access_unit;
   given_access_unit.assign(unit, unit + (unit ? request.given_size : 0));
-  sums = {};
-  ForgetMbCosts();
+  ForgetAnalyses();
   luma = {};
   intra_is_measured = false;
   masking_mean = high_frequency_ratio = 0;
@@ -73,6 +73,12 @@ void src_frame_c::ForgetMbCosts() {
   for (MbCosts& mb : mb_costs) mb.plain = mb.weighted = UINT16_MAX;
 }
 
+void src_frame_c::ForgetAnalyses() {
+  sums = {};
+  only_reference.reset();
+  ForgetMbCosts();
+}
+
 void src_frame_c::RaiseTypeRequest(int32_t request) {
   if (kPriority[request] > kPriority[type_request]) type_request = request;
 }
@@ -83,10 +89,6 @@ void src_frame_c::DropSoftTypeRequest() {
 
 void src_frame_c::DemoteTypeRequest() {
   if (type_request == kRequestSceneCut) type_request = kRequestIntraCheaper;
-}
-
-SrcPictureInfo src_frame_c::info() const {
-  return {type, idr, reference, input_number, field_count, type_request, sums};
 }
 
 }  // namespace h264out

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory_resource>
+#include <optional>
 
 #include "inque/encode_request.h"
 #include "records/picture.h"
@@ -20,7 +21,8 @@ struct MbCosts {
 // A slot of the input queue: a frame, its planes, and what only the queue knows of it.
 class src_frame_c final : public SourceFrame {
  public:
-  src_frame_c(const CodingParams& params, std::pmr::memory_resource* memory);
+  src_frame_c(const CodingParams& params, std::pmr::memory_resource* memory,
+              std::pmr::memory_resource* plane_memory);
 
   // Forgets the slot's previous frame and takes over what the host says about the next one.
   void Stamp(const EncodeRequest& request);
@@ -31,17 +33,19 @@ class src_frame_c final : public SourceFrame {
   void DemoteTypeRequest();    // no scene cut after all
 
   void ForgetMbCosts();  // of predictions
+  void ForgetAnalyses();
 
   bool is_given() const { return !given_access_unit.empty(); }
-  SrcPictureInfo info() const;
 
   int32_t chapter_distance = -1;  // frames until the next chapter point; -1: none
 
   int32_t level = 0;  // of a B frame in the hierarchy of references
-  PlaneStats luma;    // 0 until measured
   bool intra_is_measured = false;
-  std::pmr::vector<MbCosts> mb_costs;    // of every second line of the frame
-  std::pmr::vector<double> mb_activity;  // or this, with intra-only rate control
+  // The input number of the reference that the sums come from, if there was only one.
+  std::optional<int32_t> only_reference;
+  TypeRequest suggestion = kRequestNone;  // of that analysis
+  std::pmr::vector<MbCosts> mb_costs;     // of the blocks that are searched
+  std::pmr::vector<double> mb_activity;   // or this, with intra-only rate control
   std::pmr::vector<uint16_t> mb_masking;
   double intra_mbs_share = 0;  // of the last analysis against the frame before
 

@@ -66,6 +66,7 @@ CDPBQueue::CDPBQueue(std::shared_ptr<const CodingParams> params, int32_t in_flig
     : in_flight_(in_flight),
       memory_(memory),
       weights_(level),
+      plane_memory_(memory),
       buffers_(memory),
       free_(memory),
       references_(memory) {
@@ -76,7 +77,8 @@ void CDPBQueue::set_params(std::shared_ptr<const CodingParams> params) {
   params_ = std::move(params);
   for (const auto& buffer : buffers_) buffer->add_weighted_plane(*params_);
   while (static_cast<int32_t>(buffers_.size()) < in_flight_ + params_->seq.max_num_ref_frames) {
-    buffers_.push_back(make_owned<Buffer>(memory_, *params_, static_cast<int>(buffers_.size()), memory_));
+    buffers_.push_back(
+        make_owned<Buffer>(memory_, *params_, static_cast<int>(buffers_.size()), &plane_memory_));
     free_.push_back(&buffers_.back()->frame);
   }
 }
@@ -154,10 +156,14 @@ void CDPBQueue::build_lists(EncPicture& picture) {
                             ? picture.pps->weighted_pred_flag && tools.WeightedPred != 0
                             : picture.pps->weighted_bipred_idc == 1 && tools.WeightedBiPred != 0;
   if (!weighted) return;
-  if (picture.source->type_request == kRequestWeighted)
-    weights_.measure(picture.source_planes, *params_, field, picture.source_stats);
+  const bool fade = picture.source->type_request == kRequestWeighted;
+  if (fade) weights_.measure(picture.source_planes, *params_, field, picture.source_stats);
   for (int l = 0; l < 2; ++l)
-    for (int i = 0; i < lists.count[l]; ++i) weights_.estimate(picture, l, i);
+    for (int i = 0; i < lists.count[l]; ++i) {
+      DpbPicture& reference = *lists.list[l][i];
+      if (fade) weights_.measure(reference.planes, *params_, field, reference.stats);
+      weights_.estimate(picture, l, i);
+    }
 }
 
 // With a pyramid, the referenced B picture before an anchor is of no further use.
@@ -184,7 +190,6 @@ void CDPBQueue::StorePicture(const EncPicture& picture) {
     view.held = true;
     if (params_->seq.mb_adaptive_frame_field_flag)
       for (DpbPicture* field : view.fields) field->held = true;
-    if (uses_weights(*params_)) weights_.measure(view.planes, *params_, picture.is_field(), view.stats);
     unmark(picture);
     if (picture.is_first()) references_.push_back(view.frame);
     if (static_cast<int32_t>(references_.size()) > params_->seq.max_num_ref_frames) {

@@ -9,6 +9,7 @@
 #include "picture/weighted_pred.h"
 #include "records/picture.h"
 #include "runtime/memory.h"
+#include "runtime/plane_memory.h"
 
 namespace h264out {
 
@@ -56,6 +57,7 @@ class CDPBQueue {
   const int32_t in_flight_;
   std::pmr::memory_resource* const memory_;
   const WeightEstimator weights_;
+  PlaneMemory plane_memory_;
   std::pmr::vector<Owned<Buffer>> buffers_;
   std::pmr::deque<DpbPicture*> free_;         // frame views
   std::pmr::vector<DpbPicture*> references_;  // frame views, oldest first

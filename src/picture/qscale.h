@@ -35,6 +35,11 @@ inline double clamp_qscale(PictureType type, double qscale, const InternalSettin
   return std::clamp(qscale, qscale_from_qp(type, settings.QuantMin), qscale_from_qp(type, settings.QuantMax));
 }
 
+// For the scale of I pictures, where they shall not stand out from the others.
+inline double pulse_factor(const InternalSettings& settings) {
+  return settings.PulseReduction != 0 ? 1 / 0.6 : 1;
+}
+
 // Frames from one I picture to the next.
 inline int32_t intra_period(const InternalSettings& settings) {
   return settings.MaxIntraPeriod > 0 ? settings.MaxIntraPeriod : 301;
@@ -49,6 +54,18 @@ struct RunningAverage {
     value = (count * value + weight * next) / (count + weight);
     count = std::min(count + 1, window);
   }
+};
+
+// Of two sums in which older values fade.
+struct FadingRatio {
+  double above = 0, below = 0;
+
+  void add(double more_above, double more_below, double kept) {
+    above = kept * above + more_above;
+    below = kept * below + more_below;
+  }
+  // Near 1 as long as the sums are small against `doubt`.
+  double value(double doubt) const { return (above + doubt) / (below + doubt); }
 };
 
 }  // namespace h264out

@@ -43,7 +43,6 @@ RateControl::RateControl(std::shared_ptr<const CodingParams> params)
 
 int32_t RateControl::StartPicture(const EncPicture& picture, bool replay) {
   started_ = true;
-  giveup_flag = false;
   if (picture.source->fullness_target >= 0) hrd_.SetTargetFullness(picture.source->fullness_target);
   if (observed_ != picture.coding_number) Observe(picture);
   observed_ = picture.coding_number;

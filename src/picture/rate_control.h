@@ -83,8 +83,6 @@ class RateControl {
   // What fills a picture up in the formats that give all of them one size.
   virtual int32_t GetPaddingBytes(int64_t /*slice_bits*/) const { return 0; }
 
-  bool giveup_flag = false;  // the last picture exceeded its limits at the highest QP
-
   const InternalSettings& settings() const { return params_->settings; }
 
  protected:

@@ -111,6 +111,7 @@ double ABR_RC::PlannedQscale(const EncPicture& picture) const {
   if (type == kPictureI && too_much > 0) gain /= plan_->pictures_to_next_intra(coded_) / 25.0 + 1;
   const double least = fullness < 0.1 ? 1 : fullness < 0.3 ? 1 - fullness : 0.3;
   double qscale = planned.qscale * std::clamp(1 + gain * too_much / reserve, least, 3 - fullness);
+  qscale *= std::clamp(plan_error_.value(rate / 3), 0.5, 2.0);
   qscale *= plan_->for_buffer(coded_, hrd_);
   if (type > kPictureP) qscale = std::max(qscale, last_qscale_[kPictureP] * scale_ratio(type));
   return hrd_.AdjustQscale(qscale, TwoPassPlan::predict_bits(planned, qscale), type, true,
@@ -119,7 +120,9 @@ double ABR_RC::PlannedQscale(const EncPicture& picture) const {
 
 double ABR_RC::OnePassQscale(const EncPicture& picture) {
   double qscale;
-  if (picture.type > kPictureP)
+  if (LookaheadPlan::suits(settings()) && (spent_ticks_ > 0 || settings().FirstQP <= 0))
+    qscale = SharedQscale(picture);
+  else if (picture.type > kPictureP)
     qscale = BipredictiveQscale(picture);
   else if (spent_ticks_ == 0)
     qscale = FirstQscale();
@@ -127,6 +130,7 @@ double ABR_RC::OnePassQscale(const EncPicture& picture) {
     qscale = IntraQscale(picture);
   else
     qscale = InterQscale(picture);
+  if (picture.type != kPictureI && IsDarkAndMoving(*picture.source)) qscale *= 1.35;
 
   if (picture.type <= kPictureP) {
     skip_b_ = EmptiesBuffer(picture, qscale);
@@ -137,14 +141,26 @@ double ABR_RC::OnePassQscale(const EncPicture& picture) {
   return qscale;
 }
 
+double ABR_RC::SharedQscale(const EncPicture& picture) const {
+  const double qscale = ahead_.qscale(picture, surplus(), hrd_);
+  if (picture.type != kPictureP) return qscale;
+  return hrd_.AdjustQscale(qscale, PredictBits(kPictureP, cost_, qscale), kPictureP, true);
+}
+
+// Errors are hard to see there.
+bool ABR_RC::IsDarkAndMoving(const SourceFrame& frame) const {
+  const AnalysisSums& sums = frame.sums;
+  return frame.luma.mean < (28 * PlaneStats::kUnit << params_->seq.bit_depth_luma_minus8) &&
+         sums.still_mbs < 0.2 * (sums.intra_mbs + sums.inter_mbs) && cost_ / params_->mb_map.area > 250;
+}
+
 // From the cost and the size that an average picture may have.
 double ABR_RC::FirstQscale() const {
   const int32_t period = intra_period(settings());
   double qp = settings().FirstQP;
   if (qp <= 0)
     qp = 34 - 0.25 * std::sqrt(period * bits_per_tick() * 100'000 / ((cost_ + 1.0) * (period + 3)));
-  const double qscale = qscale_from_qp(kPictureP, std::clamp(qp, 10.0, 45.0));
-  return settings().PulseReduction != 0 ? qscale / 0.6 : qscale;
+  return qscale_from_qp(kPictureP, std::clamp(qp, 10.0, 45.0)) * pulse_factor(settings());
 }
 
 double ABR_RC::IntraQscale(const EncPicture& picture) {
@@ -174,8 +190,7 @@ double ABR_RC::IntraQscale(const EncPicture& picture) {
       qscale = PredictBits(kPictureI, cost_, 1) / allowed;
     }
   }
-  if (settings().PulseReduction != 0) qscale /= 0.6;
-  return Buffered(picture, qscale, cost_, 1, feedback);
+  return Buffered(picture, qscale * pulse_factor(settings()), cost_, 1, feedback);
 }
 
 double ABR_RC::InterQscale(const EncPicture& picture) {
@@ -186,6 +201,9 @@ double ABR_RC::InterQscale(const EncPicture& picture) {
   // Near an I picture its scale counts, too.
   const double distance = std::clamp((picture.display_number / 2 - last_intra_number_) / 250.0, 0.0, 1.0);
   qscale -= (qscale - last_qscale_[kPictureI]) * (1 - distance) / 2;
+
+  // The rate so far says nothing about the first P picture.
+  if (!knows_p()) qscale = std::max(qscale, last_qscale_[kPictureI] / scale_ratio(kPictureI));
 
   double feedback = Feedback(0.5);
   if (next.is_last && next.b_pictures == 0) {
@@ -281,6 +299,11 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
   const double qscale = qscale_from_qp(type, qp);
   if (committed && stats_ && settings().UpdateStatFile != 0) KeepRecord(picture, size);
   RateControl::EndPicture(picture, size, committed);
+  if (plan_ && coded_ < plan_->size()) {
+    const TwoPassPlan::Picture& planned = (*plan_)[coded_];
+    plan_error_.add(static_cast<double>(size.total_bits) * qscale_from_qp(kPictureP, qp) / planned.qscale,
+                    planned.bits, 0.98);
+  }
   ++coded_;
 
   const auto bits = static_cast<double>(size.total_bits);
@@ -295,6 +318,7 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
   // Headers don't shrink with the scale. If they counted, it would rise for ever in still scenes.
   const double scaled = sums_.residual_bits + sums_.header_bits;
   scaled_bits_ += scaled * qscale / (complexity(std::max(cost, 0.005 * cost_average_.value)) * share);
+  if (LookaheadPlan::suits(settings())) ahead_.learn(picture, qscale_from_qp(kPictureP, qp), scaled);
 
   const double per_cost = bits * qscale / (cost_ + 1.0);
   if (type <= kPictureP) bits_per_cost_[type].add(per_cost, kWindow);

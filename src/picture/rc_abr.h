@@ -4,6 +4,7 @@
 #include <memory>
 #include <memory_resource>
 
+#include "picture/lookahead_plan.h"
 #include "picture/qscale.h"
 #include "picture/rate_control.h"
 #include "picture/two_pass_plan.h"
@@ -14,7 +15,8 @@ namespace h264out {
 // quantiser scale follows from its cost and from what pictures of such costs have taken so far. It is then
 // corrected by the rate since the start, by what follows in coding order, and by the buffer.
 //
-// In the second of two passes the scales come from a plan, as far as it reaches.
+// A varying rate with a look-ahead of seconds is shared by a plan for those. In the second of two passes the
+// scales come from a plan for all pictures, as far as it reaches.
 class ABR_RC final : public CopyableRateControl<ABR_RC> {
  public:
   // `stats` may be null.
@@ -54,6 +56,8 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
   // Quantiser scales.
   double PlannedQscale(const EncPicture& picture) const;
   double OnePassQscale(const EncPicture& picture);
+  double SharedQscale(const EncPicture& picture) const;
+  bool IsDarkAndMoving(const SourceFrame& frame) const;
   double FirstQscale() const;
   double IntraQscale(const EncPicture& picture);
   double InterQscale(const EncPicture& picture);
@@ -87,6 +91,8 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
 
   StatsStore* stats_;
   std::shared_ptr<const TwoPassPlan> plan_;  // null: this is the only pass, or the first one
+  LookaheadPlan ahead_;
+  FadingRatio plan_error_;  // what pictures would have taken at their planned scales, to the plan's bits
 
   int32_t cost_ = 0;     // of the current frame
   Outlook outlook_;      // of the last I or P picture

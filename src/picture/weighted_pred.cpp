@@ -1,17 +1,11 @@
 #include "picture/weighted_pred.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 #include "inque/plane_stats.h"
 #include "pixel/kernels.h"
 
 namespace h264out {
-namespace {
-
-constexpr int kNeutral = 32;  // luma weight 1.0
-
-}  // namespace
 
 void WeightEstimator::measure(const Planes& planes, const CodingParams& params, bool field,
                               PlaneStats stats[3]) const {
@@ -35,48 +29,37 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
   const DpbPicture& reference = *picture.refs[picture.is_field()].list[list][index];
   WeightTables& weights = picture.weights;
   const bool fade = picture.source->type_request == kRequestWeighted;
-  int weight = kNeutral, offset = 0;
-  if (fade) {
-    const PlaneStats &now = picture.source_stats[0], &then = reference.stats[0];
-    if (then.deviation != 0)
-      weight = static_cast<int>((kNeutral * now.deviation + then.deviation / 2) / then.deviation);
-    // A pair of weights may add up to 128 at most (8.4.2.3), and direct macroblocks use any pair.
-    weight = std::min(weight, picture.type == kPictureP ? 127 : 64);
-    offset = (static_cast<int>(now.mean) * kNeutral - static_cast<int>(then.mean) * weight) / kNeutral;
-  }
-  const int luma_limit = 128 << params.seq.bit_depth_luma_minus8;
-  offset = std::clamp(offset, -luma_limit, luma_limit - 1);
-  // The header has offsets in units of 8-bit samples.
-  offset &= -(1 << params.seq.bit_depth_luma_minus8);
-  weights.luma_weight[list][index] = static_cast<int16_t>(weight);
-  weights.luma_offset[list][index] = static_cast<int16_t>(offset);
-  if (weight != kNeutral || offset != 0) {
+  // A pair of weights may add up to 128 at most (8.4.2.3), and direct macroblocks use any pair.
+  const PredWeight luma =
+      fade ? luma_weight(picture.source_stats[0], reference.stats[0], picture.type == kPictureP ? 127 : 64,
+                         params.seq.bit_depth_luma_minus8)
+           : PredWeight{kNeutralWeight, 0};
+  weights.luma_weight[list][index] = static_cast<int16_t>(luma.weight);
+  weights.luma_offset[list][index] = static_cast<int16_t>(luma.offset);
+  if (!is_neutral(luma)) {
     weights.used = true;
     if (has_wide_samples(params))
-      weight_plane<uint16_t>(picture, reference, weight, offset);
+      weight_plane<uint16_t>(picture, reference, luma);
     else
-      weight_plane<uint8_t>(picture, reference, weight, offset);
+      weight_plane<uint8_t>(picture, reference, luma);
   }
 
   for (int c = 0; c < 2; ++c) {
     const int shift = params.seq.bit_depth_chroma_minus8;
     const PlaneStats &now = picture.source_stats[c + 1], &then = reference.stats[c + 1];
-    int difference = 0;
-    const bool grey =
-        std::abs(static_cast<int>(now.mean) - (128 << shift)) <= static_cast<int>(now.deviation);
-    if (fade && params.seq.chroma_format_idc != 0 && (has_wide_samples(params) || !grey))
-      difference = static_cast<int>(now.mean) - static_cast<int>(then.mean);
-    difference = std::clamp(difference, -(128 << shift), (128 << shift) - 1) & -(1 << shift);
+    const bool grey = std::abs(now.mean - (128 * PlaneStats::kUnit << shift)) <= now.deviation;
+    const bool tinted = fade && params.seq.chroma_format_idc != 0 && (has_wide_samples(params) || !grey);
+    const int32_t offset = tinted ? weight_offset(now.mean - then.mean, shift) : 0;
     weights.chroma_weight[c][list][index] = 1;
-    weights.chroma_offset[c][list][index] = static_cast<int16_t>(difference);
-    weights.used |= difference != 0;
+    weights.chroma_offset[c][list][index] = static_cast<int16_t>(offset);
+    weights.used |= offset != 0;
   }
 }
 
 // With its margins, which the search reads as well.
 template <class Pixel>
-void WeightEstimator::weight_plane(const EncPicture& picture, const DpbPicture& reference, int weight,
-                                   int offset) const {
+void WeightEstimator::weight_plane(const EncPicture& picture, const DpbPicture& reference,
+                                   PredWeight weight) const {
   const CodingParams& params = *picture.params;
   const bool field = picture.is_field();
   const PlaneGeometry& luma = params.luma;
@@ -86,7 +69,7 @@ void WeightEstimator::weight_plane(const EncPicture& picture, const DpbPicture& 
   Pixel* to = static_cast<Pixel*>(reference.weighted_y) - luma.margin;
   for (int y = -luma.margin; y < (luma.aligned_height >> field) + luma.margin; ++y)
     pixel_kernels<Pixel>(level_).weight_row(to + y * step, from + y * step,
-                                            luma.aligned_width + 2 * luma.margin, {weight, offset}, 5, max);
+                                            luma.aligned_width + 2 * luma.margin, weight, kWeightShift, max);
 }
 
 }  // namespace h264out

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "pixel/kernels.h"
 #include "records/picture.h"
 #include "runtime/cpu_level.h"
 
@@ -21,7 +22,7 @@ class WeightEstimator {
   template <class Pixel>
   void measure(const Planes& planes, const CodingParams& params, bool field, PlaneStats stats[3]) const;
   template <class Pixel>
-  void weight_plane(const EncPicture& picture, const DpbPicture& reference, int weight, int offset) const;
+  void weight_plane(const EncPicture& picture, const DpbPicture& reference, PredWeight weight) const;
 
   const CpuLevel level_;
 };

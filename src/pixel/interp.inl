@@ -101,11 +101,17 @@ void predict_luma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width,
 template <int W, typename Pixel>
 void predict_chroma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int dx, int dy) {
   const int rows = height * W / 16;  // folded as luma
-  const auto sample = [=](int x, int y) { return widen(load<W>(src + y * stride + x, rows * stride)); };
+  // The sums of 10-bit samples just fit into 16 bits without a sign.
+  const auto between_columns = [=](int y) {
+    const Pixel* row = src + y * stride;
+    return to_i16(load<W>(row, rows * stride)) * (8 - dx) + to_i16(load<W>(row + 1, rows * stride)) * dx;
+  };
+  I16 upper = between_columns(0);
   for (int y = 0; y < rows; ++y) {
-    const Wide<Pixel> upper = sample(0, y) * ((8 - dx) * (8 - dy)) + sample(1, y) * (dx * (8 - dy));
-    const Wide<Pixel> lower = sample(0, y + 1) * ((8 - dx) * dy) + sample(1, y + 1) * (dx * dy);
-    store<W>(dst + 8 * y, 8 * rows, narrow((upper + lower + 32) >> 6));
+    const I16 lower = between_columns(y + 1);
+    store<W>(dst + 8 * y, 8 * rows,
+             from_i16<Pixel>(shift_right_unsigned(upper * (8 - dy) + lower * dy + 32, 6)));
+    upper = lower;
   }
 }
 

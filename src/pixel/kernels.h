@@ -30,9 +30,14 @@ struct BlockMetric {
   using Averaged = uint32_t(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrdiff_t stride_a,
                             ptrdiff_t stride_b, int height);
 
+  // `a`, with a stride of 16, against four blocks at once.
+  using Four = void(uint32_t results[4], const Pixel* a, const Pixel* const b[4], ptrdiff_t stride_b,
+                    int height);
+
   Packed* packed[3];  // square packed blocks
   Strided* strided[3];
   Averaged* averaged[3];  // `a` against the rounded average of b0 and b1, without storing that average
+  Four* four[3];
 };
 
 template <typename Pixel>
@@ -80,6 +85,9 @@ struct PixelKernels {
   // half. (The SAD of any smaller partition is sad.strided with a stride_a of 16.)
   uint32_t (*sad_with_part_minima)(const Pixel* block, const Pixel* ref, ptrdiff_t ref_stride,
                                    uint16_t minima[8]);
+
+  // The packed 16x16 block whose average with `other` is `block`, as far as samples reach.
+  void (*mirror)(Pixel* dst, const Pixel* block, const Pixel* other, int max);
 
   // Motion-compensated luma (8.4.2.2.1) of 8 or 16 columns and rows, written 16 samples apart. `src` is the
   // whole sample that the vector points to, (fx, fy) its fraction in quarter samples. In directions with a

@@ -26,14 +26,6 @@ struct AverageBlock {
   Narrow<Pixel> rows(int y, int step) const { return average(a.rows(y, step), b.rows(y, step)); }
 };
 
-// Samples of either depth in 16-bit lanes.
-inline I16 to_i16(const U8& samples) {
-  return widen(samples);
-}
-inline I16 to_i16(const I16& samples) {
-  return samples;
-}
-
 struct Sad {
   template <int W, typename Pixel, typename Other>
   static uint32_t measure(const Block<W, Pixel>& a, const Other& b, int height) {
@@ -77,18 +69,25 @@ struct Satd {
     for (int i = 0; i < 4; ++i) rows[i] = to_i16(a.rows(y + i, step)) - to_i16(b.rows(y + i, step));
     forward_1d(rows);
     transpose4(rows);
+    // The second pass; |a + b| + |a - b| is twice the larger magnitude.
+    const I16 s03 = rows[0] + rows[3], s12 = rows[1] + rows[2], d03 = rows[0] - rows[3],
+              d12 = rows[1] - rows[2];
+    const I16 even = max(abs(s03), abs(s12)) << 1;
     if constexpr (sizeof(Pixel) == 1) {
-      add_coefficients(sum, rows);
-    } else {  // the coefficients of 10-bit samples don't fit into 16 bits
-      I32 wide[4] = {widen(rows[0]), widen(rows[1]), widen(rows[2]), widen(rows[3])};
-      add_coefficients(sum, wide);
+      sum.add(even + abs(d03 + d03 + d12) + abs(d03 - d12 - d12));
+    } else {  // odd coefficients of 10-bit samples don't fit into 16 bits, but are sums of two numbers that
+              // do
+      sum.add(even);
+      add_magnitudes(sum, d03, d03 + d12);
+      add_magnitudes(sum, d12, d12 - d03);
     }
   }
 
-  template <typename Lane>
-  H264OUT_INLINE static void add_coefficients(LaneSum& sum, Lane (&rows)[4]) {
-    forward_1d(rows);
-    sum.add(abs(rows[0]) + abs(rows[1]) + abs(rows[2]) + abs(rows[3]));
+  // |a + b|
+  H264OUT_INLINE static void add_magnitudes(LaneSum& sum, const I16& a, const I16& b) {
+    const I16 sign = (add_saturated(a, b) >> 15) | splat<int16_t>(1);
+    sum.add_products(a, sign);
+    sum.add_products(b, sign);
   }
 };
 
@@ -109,6 +108,23 @@ uint32_t measure_averaged(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrd
                          height);
 }
 
+template <typename Metric, int W, typename Pixel>
+void measure_four(uint32_t results[4], const Pixel* a, const Pixel* const b[4], ptrdiff_t stride_b,
+                  int height) {
+  if constexpr (std::is_same_v<Metric, Sad>) {
+    LaneSum sums[4];
+    const Pixel* const blocks[4] = {b[0], b[1], b[2], b[3]};
+#pragma GCC unroll 2
+    for (int y = 0; y < height; y += 16 / W) {
+      const Narrow<Pixel> rows = load<W>(a + 16 * y, 16);
+      for (int i = 0; i < 4; ++i) sums[i].add_differences(load<W>(blocks[i] + y * stride_b, stride_b), rows);
+    }
+    for (int i = 0; i < 4; ++i) results[i] = sums[i].total();
+  } else {
+    for (int i = 0; i < 4; ++i) results[i] = measure_strided<Metric, W>(a, b[i], 16, stride_b, height);
+  }
+}
+
 template <typename Metric, typename Pixel>
 constexpr BlockMetric<Pixel> kBlockMetric = {
     {measure_packed<Metric, 4, Pixel>, measure_packed<Metric, 8, Pixel>, measure_packed<Metric, 16, Pixel>},
@@ -116,6 +132,7 @@ constexpr BlockMetric<Pixel> kBlockMetric = {
      measure_strided<Metric, 16, Pixel>},
     {measure_averaged<Metric, 4, Pixel>, measure_averaged<Metric, 8, Pixel>,
      measure_averaged<Metric, 16, Pixel>},
+    {measure_four<Metric, 4, Pixel>, measure_four<Metric, 8, Pixel>, measure_four<Metric, 16, Pixel>},
 };
 
 template <typename Pixel>

@@ -163,6 +163,24 @@ inline Lanes<T> operator>>(const Lanes<T>& a, int n) {
 }
 
 template <typename T>
+inline Lanes<T> shift_right_unsigned(const Lanes<T>& a, int n) {
+  using Bits = std::conditional_t<sizeof(Reg<T>) == sizeof(T), std::make_unsigned_t<T>, Wrapping<T>>;
+  return each(a, [n](auto x) { return Reg<T>(Bits(x) >> n); });
+}
+
+// All bits of the lanes in which a is less than b.
+inline I16 is_less(const I16& a, const I16& b) {
+  return each(a, b, [](auto x, auto y) {
+    const decltype(x) zero = {};
+    return decltype(x)(x < y ? zero - 1 : zero);
+  });
+}
+
+inline I16 masked(const I16& a, const I16& mask) {
+  return each(a, mask, [](auto x, auto y) { return decltype(x)(x & y); });
+}
+
+template <typename T>
 inline Lanes<T> min(const Lanes<T>& a, const Lanes<T>& b) {
   return each(a, b, [](auto x, auto y) { return x < y ? x : y; });
 }
@@ -174,7 +192,13 @@ inline Lanes<T> max(const Lanes<T>& a, const Lanes<T>& b) {
 
 template <typename T>
 inline Lanes<T> abs(const Lanes<T>& a) {
+#if defined(__SSSE3__)
+  return each(a, [](auto x) {
+    return Reg<T>(sizeof(T) == 2 ? H264OUT_MM(abs_epi16)(Raw(x)) : H264OUT_MM(abs_epi32)(Raw(x)));
+  });
+#else
   return max(a, Lanes<T>{} - a);
+#endif
 }
 
 // ---- What needs the instructions of the level
@@ -183,6 +207,8 @@ inline Lanes<T> abs(const Lanes<T>& a) {
 // apart, and store<W>(p, stride, samples) puts them back so. load(p) and store(p, lanes) move sixteen numbers
 // in their order.
 //
+// splat_halves(a, b)   a in lanes 0 to 7, b in the others
+// spread<T>(a, b, c, d) these in lanes 0, 4, 8 and 12, and 0 in the others
 // widen(x)             the same numbers with twice the bits (I16 as signed)
 // narrow(x)            with half the bits, saturated: I32 to I16, I16 to U8
 // truncate(x)          I32 to I16, the upper bits dropped
@@ -190,6 +216,7 @@ inline Lanes<T> abs(const Lanes<T>& a) {
 // add_saturated(a, b), subtract_saturated(a, b)
 // multiply_wide(a, b)  unsigned 16-bit factors, 32-bit products
 // nonzero_lanes(x)     bit i is set where lane i isn't 0
+// lanes_in_use(mask)   the number of lanes up to the last that has all bits; the others have none
 // transpose4(rows)     four rows of the four 4x4 blocks that lie side by side in the lanes
 // transpose8(rows)     eight rows of two 8x8 blocks
 // LaneSum              32-bit sums over many calls: of lanes 0 to 7, of lanes 8 to 15, and of all
@@ -203,6 +230,49 @@ inline Lanes<T> abs(const Lanes<T>& a) {
 #endif
 
 namespace h264out::H264OUT_LEVEL {
+
+// Samples of either depth in 16-bit lanes, and back.
+inline I16 to_i16(const U8& samples) {
+  return widen(samples);
+}
+inline I16 to_i16(const I16& samples) {
+  return samples;
+}
+template <typename Pixel>
+inline Narrow<Pixel> from_i16(const I16& values) {
+  if constexpr (sizeof(Pixel) == 1) {
+    return narrow(values);
+  } else {
+    return values;
+  }
+}
+
+// Each number in four lanes.
+template <typename T>
+H264OUT_INLINE Lanes<T> fourfold(int32_t a, int32_t b, int32_t c, int32_t d) {
+  const Lanes<T> first = spread<T>(a, b, c, d);
+  Lanes<T> rows[4] = {first, first, first, first};
+  transpose4(rows);
+  return rows[0];
+}
+
+// Eight columns of two 8x8 blocks, the second of which begins `second` samples behind the first: a lane is a
+// row. 8-bit samples are clipped when they are stored. Vector levels have a faster form for these.
+template <typename Pixel>
+H264OUT_INLINE void load_columns(I16* columns, const Pixel* p, ptrdiff_t second, ptrdiff_t stride) {
+  I16 rows[8];
+  for (int y = 0; y < 8; ++y) rows[y] = to_i16(load<8>(p + y * stride, second));
+  transpose8(rows);
+  for (int x = 0; x < 8; ++x) columns[x] = rows[x];
+}
+
+template <typename Pixel>
+H264OUT_INLINE void store_columns(Pixel* p, ptrdiff_t second, ptrdiff_t stride, const I16* columns) {
+  I16 rows[8];
+  for (int x = 0; x < 8; ++x) rows[x] = columns[x];
+  transpose8(rows);
+  for (int y = 0; y < 8; ++y) store<8>(p + y * stride, second, from_i16<Pixel>(rows[y]));
+}
 
 // Results with room for arithmetic, clipped to samples.
 inline U8 to_samples(const I16& values, int /*max*/) {

@@ -37,6 +37,15 @@ inline Result fill(F f) {
   return result;
 }
 
+inline I16 splat_halves(int16_t a, int16_t b) {
+  return fill<I16>([&](int i) { return i < 8 ? a : b; });
+}
+
+template <typename T>
+inline Lanes<T> spread(int32_t a, int32_t b, int32_t c, int32_t d) {
+  return {{T(a), 0, 0, 0, T(b), 0, 0, 0, T(c), 0, 0, 0, T(d), 0, 0, 0}};
+}
+
 inline int clamp(int value, int low, int high) {
   return value < low ? low : value > high ? high : value;
 }
@@ -84,6 +93,10 @@ inline uint32_t nonzero_lanes(const I16& a) {
   return mask;
 }
 
+inline uint32_t lanes_in_use(const I16& mask) {
+  return 31 ^ __builtin_clz(2 * nonzero_lanes(mask) + 1);
+}
+
 template <int N, typename T>
 inline void transpose(Lanes<T> (&rows)[N]) {
   for (int block = 0; block < 16; block += N) {
@@ -114,9 +127,11 @@ class LaneSum {
     add_each([&](int i) { return a.r[i]; });
   }
 
-  void add_squares(const I16& a) {
-    add_each([&](int i) { return a.r[i] * a.r[i]; });
+  void add_products(const I16& a, const I16& b) {
+    add_each([&](int i) { return a.r[i] * b.r[i]; });
   }
+
+  void add_squares(const I16& a) { add_products(a, a); }
 
   template <typename Samples>
   void add_differences(const Samples& a, const Samples& b) {

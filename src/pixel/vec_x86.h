@@ -32,6 +32,27 @@ inline __m128i upper_half(const R (&registers)[N]) {
 #endif
 }
 
+inline I16 splat_halves(int16_t a, int16_t b) {
+#ifdef __AVX2__
+  return {{Reg<int16_t>(_mm256_blend_epi32(_mm256_set1_epi16(a), _mm256_set1_epi16(b), 0xf0))}};
+#else
+  return join(_mm_set1_epi16(a), _mm_set1_epi16(b));
+#endif
+}
+
+template <typename T>
+inline Lanes<T> spread(int32_t a, int32_t b, int32_t c, int32_t d) {
+  if constexpr (sizeof(T) == 2) {
+    return join(_mm_set_epi64x(uint16_t(b), uint16_t(a)), _mm_set_epi64x(uint16_t(d), uint16_t(c)));
+  } else {
+#ifdef __AVX2__
+    return {{Reg<T>{a, 0, 0, 0, c, 0, 0, 0}, Reg<T>{b, 0, 0, 0, d, 0, 0, 0}}};
+#else
+    return {{Reg<T>{a}, Reg<T>{b}, Reg<T>{c}, Reg<T>{d}}};
+#endif
+  }
+}
+
 // ---- Memory
 
 // Whole registers, in the order of memory.
@@ -207,6 +228,21 @@ inline uint32_t nonzero_lanes(const I16& a) {
   return 0xffff & ~_mm_movemask_epi8(_mm_packs_epi16(lower_half(zero.r), upper_half(zero.r)));
 }
 
+inline uint32_t lanes_in_use(const I16& mask) {
+  uint64_t bytes = 0;
+  for (int i = 0; i < I16::kRegs; ++i) bytes |= uint32_t(H264OUT_MM(movemask_epi8)(Raw(mask.r[i]))) << 16 * i;
+  return (63 ^ __builtin_clzll(2 * bytes + 1)) / 2;
+}
+
+#ifdef __SSSE3__
+// table[lane], for lanes of 0 to 15 and a table that begins with 0.
+inline I16 look_up(const uint8_t (&table)[16], const I16& a) {
+  const __m128i entries = load_runs<16>(table, 0);
+  return each(a, join(entries, entries),
+              [](auto x, auto t) { return decltype(x)(H264OUT_MM(shuffle_epi8)(Raw(t), Raw(x))); });
+}
+#endif
+
 // ---- Transposition
 
 // Interleaves the elements of the upper rows with those of the lower rows: the highest bit of an element's
@@ -215,7 +251,10 @@ template <typename T, int N>
 H264OUT_INLINE void interleave_rows(Raw (&rows)[N]) {
   Raw mixed[N];
   for (int i = 0; i < N / 2; ++i) {
-    if constexpr (sizeof(T) == 2) {
+    if constexpr (sizeof(T) == 1) {
+      mixed[2 * i] = H264OUT_MM(unpacklo_epi8)(rows[i], rows[i + N / 2]);
+      mixed[2 * i + 1] = H264OUT_MM(unpackhi_epi8)(rows[i], rows[i + N / 2]);
+    } else if constexpr (sizeof(T) == 2) {
       mixed[2 * i] = H264OUT_MM(unpacklo_epi16)(rows[i], rows[i + N / 2]);
       mixed[2 * i + 1] = H264OUT_MM(unpackhi_epi16)(rows[i], rows[i + N / 2]);
     } else {
@@ -255,6 +294,43 @@ H264OUT_INLINE void transpose8(I16 (&rows)[8]) {
   }
 }
 
+// 8-bit samples are transposed before they are widened.
+H264OUT_INLINE void load_columns(I16* columns, const uint8_t* p, ptrdiff_t second, ptrdiff_t stride) {
+  for (int i = 0; i < I16::kRegs; ++i, p += second) {
+    const auto row = [&](int y) {
+#ifdef __AVX2__
+      const auto everywhere = [](const uint8_t* at) { return _mm256_broadcastq_epi64(_mm_loadu_si64(at)); };
+      return _mm256_blend_epi32(everywhere(p + y * stride), everywhere(p + second + y * stride), 0xf0);
+#else
+      return _mm_loadu_si64(p + y * stride);
+#endif
+    };
+    Raw r[4];
+    for (int y = 0; y < 4; ++y) r[y] = H264OUT_MM(unpacklo_epi8)(row(y), row(y + 4));
+    interleave_rows<uint8_t>(r);
+    interleave_rows<uint8_t>(r);
+    for (int x = 0; x < 4; ++x) {
+      columns[2 * x].r[i] = Reg<int16_t>(H264OUT_MM(unpacklo_epi8)(r[x], Raw{}));
+      columns[2 * x + 1].r[i] = Reg<int16_t>(H264OUT_MM(unpackhi_epi8)(r[x], Raw{}));
+    }
+  }
+}
+
+H264OUT_INLINE void store_columns(uint8_t* p, ptrdiff_t second, ptrdiff_t stride, const I16* columns) {
+  Raw r[4][I16::kRegs];
+  for (int i = 0; i < I16::kRegs; ++i) {
+    Raw pairs[4];
+    for (int x = 0; x < 4; ++x)
+      pairs[x] = H264OUT_MM(packus_epi16)(Raw(columns[2 * x].r[i]), Raw(columns[2 * x + 1].r[i]));
+    for (int round = 0; round < 3; ++round) interleave_rows<uint8_t>(pairs);
+    for (int y = 0; y < 4; ++y) r[y][i] = pairs[y];
+  }
+  for (int y = 0; y < 4; ++y) {
+    store_runs<8>(p + 2 * y * stride, stride, lower_half(r[y]));
+    store_runs<8>(p + second + 2 * y * stride, stride, upper_half(r[y]));
+  }
+}
+
 // Transposes the 4x4 blocks in registers `from` of four rows into registers `to` of four other rows.
 H264OUT_INLINE void transpose_registers(const I32* rows, int from, I32* transposed, int to) {
   Raw r[4];
@@ -290,6 +366,10 @@ class LaneSum {
     for (int i = 0; i < I32::kRegs; ++i) sums_[i / 2] += Sum(a.r[i]);
   }
 
+  void add_products(const I16& a, const I16& b) {
+    for (int i = 0; i < I16::kRegs; ++i) sums_[i] += Sum(H264OUT_MM(madd_epi16)(Raw(a.r[i]), Raw(b.r[i])));
+  }
+
   void add_squares(const I16& a) { add_products(a, a); }
 
   void add_differences(const I16& a, const I16& b) { add(abs(a - b)); }
@@ -310,10 +390,6 @@ class LaneSum {
 
  private:
   using Sum = Wrapping<int32_t>;
-
-  void add_products(const I16& a, const I16& b) {
-    for (int i = 0; i < I16::kRegs; ++i) sums_[i] += Sum(H264OUT_MM(madd_epi16)(Raw(a.r[i]), Raw(b.r[i])));
-  }
 
   static uint32_t total(__m128i a) {
     const __m128i pairs = _mm_add_epi32(a, _mm_unpackhi_epi64(a, a));

@@ -26,11 +26,6 @@ enum PictureFlag : uint32_t {
 
 inline constexpr int kMaxRefs = 32;
 
-// Mean and mean absolute deviation of a plane, for weighted prediction.
-struct PlaneStats {
-  uint32_t mean = 0, deviation = 0;
-};
-
 // A view of a reconstruction buffer: a frame, or one field of it. picture/ owns it.
 struct DpbPicture {
   PictureType type = kPictureI;

@@ -42,6 +42,12 @@ inline Planes next_line(const Planes& planes, const CodingParams& params) {
           moved(planes.cr, params.chroma.stride)};
 }
 
+// Mean and mean absolute deviation of a plane.
+struct PlaneStats {
+  static constexpr int32_t kUnit = 16;  // for a step of the samples: slow fades change them by less
+  int32_t mean = 0, deviation = 0;
+};
+
 // One message of SEI user data, copied from the host when it gave the frame.
 struct UserDataItem {
   uint32_t kind = 0;  // 1 registered (ITU-T T.35), 2 unregistered (begins with a UUID of 16 bytes)
@@ -122,6 +128,7 @@ struct SourceFrame {
   void* recon_preview = nullptr;
 
   Planes planes;
+  PlaneStats luma;  // 0 until measured
   AnalysisSums sums;
 
   // Perceptual masking by macroblock, 0 unless the settings ask for adaptive quantisation. Where fields are
@@ -147,6 +154,10 @@ struct SourceFrame {
 
   explicit SourceFrame(std::pmr::memory_resource* memory)
       : private_data(memory), given_access_unit(memory), following(memory) {}
+
+  SrcPictureInfo info() const {
+    return {type, idr, reference, input_number, field_count, type_request, sums};
+  }
 };
 
 }  // namespace h264out

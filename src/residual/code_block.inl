@@ -1,5 +1,6 @@
 // Coding of residuals: samples to levels, and back to the samples that a decoder will see.
 
+#include "pixel/rearrange.h"
 #include "residual/transform.inl"
 
 namespace h264out::H264OUT_LEVEL {
@@ -18,45 +19,51 @@ constexpr uint8_t kScan8x8[2][64] = {
      64, 50, 36, 37, 38, 39, 51, 65, 80,  66,  52,  53,  54,  55,  67,  81,  96,  82,  68,  69, 70, 71,
      83, 97, 98, 84, 85, 86, 87, 99, 112, 113, 100, 101, 102, 103, 114, 115, 116, 117, 118, 119}};
 
-// Write a block in scan order. `lanes` are those of its band, from its first on.
-template <bool kField>
-void write_4x4(int16_t* group, const int16_t* lanes) {
-#pragma GCC unroll 16
-  for (int i = 0; i < 16; ++i) group[i] = lanes[kScan4x4[kField][i]];
-}
+template <bool kField, int kBlock>
+constexpr Order<16> kOrder4x4 = make_order<16>([](int i) { return kScan4x4[kField][i] + 4 * kBlock; });
 
 template <bool kField, bool kSplit>
-void write_8x8(int16_t* groups, const int16_t* lanes) {
-#pragma GCC unroll 64
-  for (int i = 0; i < 64; ++i) groups[kSplit ? i % 4 * 16 + i / 4 : i] = lanes[kScan8x8[kField][i]];
+constexpr Order<64> kOrder8x8 = make_order<64>([](int i) {
+  return kScan8x8[kField][kSplit ? i % 16 * 4 + i / 16 : i];
+});
+
+// Bit 15 - i: block i of a band of 4x4 blocks has one of these lanes.
+inline uint32_t blocks_of_lanes(uint32_t lanes) {
+  const uint32_t pairs = lanes | lanes >> 1, blocks = (pairs | pairs >> 2) & 0x1111;
+  return blocks * 0x8421 & 0xf000;
 }
 
-// These write the levels of one block and return its bits in nz_mask, as if it were the first block of the
-// macroblock.
-inline uint32_t write_block(int16_t* group, const int16_t (&levels)[4][16], int block,
-                            const QuantParams& quant) {
-  (quant.field_scan ? write_4x4<true> : write_4x4<false>)(group, &levels[0][4 * block]);
-  return 0x8000;
+// These write the first kBlocks blocks of a band in scan order, and return their bits in nz_mask, as if the
+// first were the first of the macroblock. `lanes` are those with levels.
+template <int kBlocks, bool kField>
+H264OUT_INLINE uint32_t write_blocks(int16_t* groups, const int16_t (&levels)[4][16], uint32_t lanes, bool) {
+  rearrange<kOrder4x4<kField, 0>>(groups, &levels[0][0]);
+  if constexpr (kBlocks == 1) return 0x8000;
+  rearrange<kOrder4x4<kField, 1>>(groups + 16, &levels[0][0]);
+  rearrange<kOrder4x4<kField, 0>>(groups + 32, &levels[0][0] + 8);
+  rearrange<kOrder4x4<kField, 1>>(groups + 48, &levels[0][0] + 8);
+  return blocks_of_lanes(lanes);
 }
 
-inline uint32_t write_block(int16_t* groups, const int16_t (&levels)[8][16], int block,
-                            const QuantParams& quant) {
-  const int16_t* first = &levels[0][8 * block];
-  if (quant.cabac) {
-    (quant.field_scan ? write_8x8<true, false> : write_8x8<false, false>)(groups, first);
-    return 0x8000;
-  }
-  (quant.field_scan ? write_8x8<true, true> : write_8x8<false, true>)(groups, first);
+template <int kBlocks, bool kField>
+H264OUT_INLINE uint32_t write_blocks(int16_t* groups, const int16_t (&levels)[8][16], uint32_t lanes,
+                                     bool cabac) {
   uint32_t bits = 0;
-  for (int i = 0; i < 4; ++i) {
-    if (nonzero_lanes(load(groups + 16 * i))) bits |= 0x8000 >> (i % 2 + i / 2 * 4);
+  for (int block = 0; block < kBlocks; ++block, groups += 64) {
+    if (cabac) {
+      rearrange<kOrder8x8<kField, false>>(groups, &levels[0][0] + 8 * block);
+      bits |= uint32_t{(lanes >> 8 * block & 0xff) != 0} << (15 - 2 * block);
+      continue;
+    }
+    rearrange<kOrder8x8<kField, true>>(groups, &levels[0][0] + 8 * block);
+    for (int i = 0; i < 4; ++i)
+      bits |= uint32_t{nonzero_lanes(load(groups + 16 * i)) != 0} << (15 - 2 * block - i % 2 - i / 2 * 4);
   }
   return bits;
 }
 
-// Writes the levels of the first `blocks` blocks of a band; returns their bits in nz_mask, as above.
-template <int N>
-uint32_t write_levels(int16_t* groups, const I16 (&levels)[N], int blocks, const QuantParams& quant) {
+template <int kBlocks, int N>
+H264OUT_INLINE uint32_t write_levels(int16_t* groups, const I16 (&levels)[N], const QuantParams& quant) {
   I16 any = levels[0];
   for (int u = 1; u < N; ++u) any = any | levels[u];
   const uint32_t lanes = nonzero_lanes(any);
@@ -64,18 +71,67 @@ uint32_t write_levels(int16_t* groups, const I16 (&levels)[N], int blocks, const
 
   alignas(32) int16_t stored[N][16];
   for (int u = 0; u < N; ++u) store(stored[u], levels[u]);
-  uint32_t bits = 0;
-  for (int i = 0; i < blocks; ++i) {
-    if (lanes >> N * i & ((1 << N) - 1)) {
-      bits |= write_block(groups + N * N * i, stored, i, quant) >> N / 4 * i;
-    }
+  return quant.field_scan ? write_blocks<kBlocks, true>(groups, stored, lanes, quant.cabac)
+                          : write_blocks<kBlocks, false>(groups, stored, lanes, quant.cabac);
+}
+
+// Writes a block of a band in scan order.
+template <bool kField, int N>
+H264OUT_INLINE void scan_block(int16_t* scanned, const int16_t (&band)[N][16], int block) {
+  if constexpr (N == 8) {
+    rearrange<kOrder8x8<kField, false>>(scanned, &band[0][0] + 8 * block);
+  } else if (block % 2 == 0) {
+    rearrange<kOrder4x4<kField, 0>>(scanned, &band[0][0] + 4 * block);
+  } else {
+    rearrange<kOrder4x4<kField, 1>>(scanned, &band[0][0] + 4 * block - 4);
   }
-  return bits;
+}
+
+// Finds the levels of a band that are worth their bits. Returns false if its coefficients are too large for
+// that, and for a bit more or less to matter.
+template <int kBlocks, int N, typename Lane>
+H264OUT_INLINE bool choose_band_levels(I16 (&levels)[N], const Lane (&c)[N], const QuantRows& rows,
+                                       const QuantParams& quant, LevelRates::Kind kind) {
+  alignas(32) int16_t exact[N][16];
+  I16 largest{};
+  for (int u = 0; u < N; ++u) {
+    const I32 product = multiply_wide(magnitude(c[u]), load<N>(rows.quant_mul + N * u, 0));
+    const I16 size = narrow(shift_right_unsigned(product, 15 - kLevelUnitBits + quant.qp_per + N / 8));
+    largest = max(largest, size);
+    store(exact[u], (size ^ sign(c[u])) - sign(c[u]));
+    levels[u] = I16{};
+  }
+  const uint32_t lanes = nonzero_lanes(is_less(splat<int16_t>(kLeastWorthALevel), largest));
+  if (!lanes) return true;
+  if (nonzero_lanes(largest >> 14)) return false;
+
+  alignas(32) int16_t chosen[N][16] = {};
+  const uint8_t* const scan = N == 4 ? kScan4x4[quant.field_scan] : kScan8x8[quant.field_scan];
+  for (int block = 0; block < kBlocks; ++block) {
+    if (!(lanes >> N * block & ((1 << N) - 1))) continue;
+    alignas(32) int16_t values[N * N];
+    quant.field_scan ? scan_block<true>(values, exact, block) : scan_block<false>(values, exact, block);
+    uint64_t candidates = 0;
+    for (int at = 0; at < N * N; at += 16)
+      candidates |= uint64_t{nonzero_lanes(abs(load(values + at)) >> (kLevelUnitBits - 1))} << at;
+    choose_levels(&chosen[0][0] + N * block, scan, values, candidates, quant.rates->of[kind], quant.lambda);
+  }
+  // A single block has copies in the other lanes.
+  for (int u = 0; u < N; ++u)
+    levels[u] = kBlocks > 1 ? load(chosen[u]) : load<N>(reinterpret_cast<const uint16_t*>(chosen[u]), 0);
+  return true;
+}
+
+template <int kBlocks, int N, typename Lane>
+H264OUT_INLINE void find_levels(I16 (&levels)[N], const Lane (&c)[N], const QuantRows& rows,
+                                const QuantParams& quant, LevelRates::Kind kind) {
+  if (!quant.rates || !choose_band_levels<kBlocks>(levels, c, rows, quant, kind))
+    quantise(levels, c, rows, quant.qp_per + N / 8);
 }
 
 inline uint8_t luma_cbp(uint32_t nz_mask) {
-  return (nz_mask & 0xcc00 ? 1 : 0) | (nz_mask & 0x3300 ? 2 : 0) | (nz_mask & 0xcc ? 4 : 0) |
-         (nz_mask & 0x33 ? 8 : 0);
+  const uint32_t rows = nz_mask | nz_mask >> 4, any = rows | rows >> 1;
+  return (any >> 10 & 1) | (any >> 7 & 2) | (any & 4) | (any << 3 & 8);
 }
 
 // --- Blocks with all their levels together
@@ -89,8 +145,8 @@ uint32_t code_blocks(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t*
   Wide<Pixel> c[N];
   I16 levels[N];
   forward<W>(c, src, kInMacroblock, pred, kPacked);
-  quantise(levels, c, rows, quant.qp_per + N / 8);
-  const uint32_t bits = write_levels(groups, levels, W / N, quant);
+  find_levels<W / N>(levels, c, rows, quant, N == 4 ? LevelRates::kLuma4x4 : LevelRates::kLuma8x8);
+  const uint32_t bits = write_levels<W / N>(groups, levels, quant);
   if (bits) {
     dequantise(c, levels, rows, quant.qp_per);
     reconstruct<W>(recon, kInMacroblock, pred, kPacked, c, quant.max_sample);
@@ -129,11 +185,13 @@ void code_intra(BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const Q
 
 // Quantises `count` DC coefficients in place. Returns whether any level is left.
 template <typename Pixel>
-bool quantise_dc(int32_t* c, int count, const QuantRows& rows, int qp_per, int limit) {
+bool quantise_dc(int32_t* c, int count, const QuantRows& rows, int qp_per, const QuantParams& quant) {
   // Of 10-bit samples, a product can take 33 bits.
   using Product = std::conditional_t<sizeof(Pixel) == 1, uint32_t, uint64_t>;
-  const Product factor = rows.quant_mul[0], offset = Product{rows.round_off[0]} << (qp_per + 1);
-  const int shift = 16 + qp_per;
+  const Product rounding =
+      quant.rates ? (kLevelUnit - kLeastWorthALevel) << (15 - kLevelUnitBits) : rows.round_off[0];
+  const Product factor = rows.quant_mul[0], offset = rounding << (qp_per + 1);
+  const int shift = 16 + qp_per, limit = quant.max_dc_level;
   int32_t any = 0;
   for (int i = 0; i < count; ++i) {
     const Product magnitude = c[i] < 0 ? -c[i] : c[i];
@@ -174,7 +232,7 @@ template <typename Pixel>
 bool code_dc4x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
   for (int i = 0; i < 16; ++i) dc[i] >>= 1;
   hadamard4x4(dc);
-  const bool any = quantise_dc<Pixel>(dc, 16, rows, quant.qp_per, quant.max_dc_level);
+  const bool any = quantise_dc<Pixel>(dc, 16, rows, quant.qp_per, quant);
   (quant.field_scan ? write_dc4x4<true> : write_dc4x4<false>)(levels, dc);
   hadamard4x4(dc);
   const int32_t scale = rows.dequant_mul[0] << quant.qp_per;
@@ -196,7 +254,7 @@ bool code_dc2x2(int32_t* dc, int16_t* levels, const QuantParams& quant, const Qu
     dc[3] = d01 - d23;
   };
   hadamard2x2();
-  const bool any = quantise_dc<Pixel>(dc, 4, rows, quant.qp_per, quant.max_dc_level);
+  const bool any = quantise_dc<Pixel>(dc, 4, rows, quant.qp_per, quant);
   for (int i = 0; i < 4; ++i) levels[i] = static_cast<int16_t>(dc[i]);
   hadamard2x2();
   for (int i = 0; i < 4; ++i) dc[i] = (dc[i] * rows.dequant_mul[0] << quant.qp_per) >> 5;
@@ -215,7 +273,7 @@ bool code_dc2x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const Qu
     for (int x = 0; x < 8; x += 4) hadamard4(f[x], f[x + 1], f[x + 2], f[x + 3]);
   };
   hadamard_columns();
-  const bool any = quantise_dc<Pixel>(f, 8, rows, quant.qp_per_dc, quant.max_dc_level);
+  const bool any = quantise_dc<Pixel>(f, 8, rows, quant.qp_per_dc, quant);
   for (int i = 0; i < 8; ++i) levels[i] = static_cast<int16_t>(f[i]);
   hadamard_columns();
   for (int y = 0; y < 4; ++y) {
@@ -228,8 +286,16 @@ bool code_dc2x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const Qu
 
 // --- Areas of 4x4 blocks with DC levels apart
 
-// The DC coefficient of a 4x4 block is in the first of its lanes, in row 0 of its band.
-alignas(32) constexpr int16_t kNotDc[16] = {0, 1, 1, 1, 0, 1, 1, 1, 0, 1, 1, 1, 0, 1, 1, 1};
+// A band without AC levels: the residual of each block is flat.
+template <int W, typename Pixel>
+H264OUT_INLINE void add_dc(Pixel* recon, const Pixel* pred, Steps steps, const int32_t* dc, int max) {
+  using T = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
+  const Lanes<T> residual = (fourfold<T>(dc[0], dc[1], dc[2], dc[3]) + 32) >> 6;
+  for (int y = 0; y < 4; ++y) {
+    const ptrdiff_t at = y * steps.row;
+    store<W>(recon + at, steps.run, to_samples(widen(load<W>(pred + at, steps.run)) + residual, max));
+  }
+}
 
 struct CodedArea {
   uint16_t ac_mask;  // the last block in bit 0
@@ -251,20 +317,20 @@ CodedArea code_area(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* 
     forward<W>(c, src + 64 * band, kSteps, pred + 64 * band, kSteps);
     store(first_row, c[0]);
     for (int i = 0; i < 4; ++i) dc[4 * band + i] = first_row[4 * i];
-    quantise(levels[band], c, rows, quant.qp_per);
-    levels[band][0] = levels[band][0] * load(kNotDc);
+    c[0] = c[0] - spread<T>(dc[4 * band], dc[4 * band + 1], dc[4 * band + 2], dc[4 * band + 3]);
+    find_levels<4>(levels[band], c, rows, quant, W == 16 ? LevelRates::kLumaAc : LevelRates::kChromaAc);
   }
 
   CodedArea result = {0, code_dc(dc)};
-  alignas(64) T dc_rows[kBands][16] = {};
-  for (int i = 0; i < 4 * kBands; ++i) dc_rows[i / 4][i % 4 * 4] = static_cast<T>(dc[i]);
   for (int band = 0; band < kBands; ++band) {
-    const uint32_t bits = write_levels(groups + 64 * band, levels[band], 4, quant);
+    const uint32_t bits = write_levels<4>(groups + 64 * band, levels[band], quant);
     result.ac_mask = static_cast<uint16_t>(result.ac_mask << 4 | bits >> 12);
-    if (bits || result.dc_nonzero) {
+    if (!bits && result.dc_nonzero) {
+      add_dc<W>(recon + 64 * band, pred + 64 * band, kSteps, dc + 4 * band, quant.max_sample);
+    } else if (bits) {
       Lanes<T> c[4];
       dequantise(c, levels[band], rows, quant.qp_per);
-      c[0] = c[0] + load(dc_rows[band]);
+      c[0] = c[0] + spread<T>(dc[4 * band], dc[4 * band + 1], dc[4 * band + 2], dc[4 * band + 3]);
       reconstruct<W>(recon + 64 * band, kSteps, pred + 64 * band, kSteps, c, quant.max_sample);
     } else {
       std::memcpy(recon + 64 * band, pred + 64 * band, 64 * sizeof(Pixel));

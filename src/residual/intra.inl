@@ -1,5 +1,6 @@
 // Intra prediction (clause 8.3).
 
+#include "pixel/rearrange.h"
 #include "pixel/vec.h"
 #include "residual/kernels.h"
 
@@ -44,9 +45,9 @@ int mean(const Pixel* corner, uint32_t available, int max) {
 template <int W, int H, typename Pixel>
 void fill_ramp(Pixel* dst, int origin, int b, int c, int max) {
   using T = typename std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
-  T first[16];
-  for (int i = 0; i < 16; ++i) first[i] = static_cast<T>(origin + i % W * b + i / W * c);
-  Lanes<T> values = load(first);
+  alignas(64) static constexpr T kLanes[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  const Lanes<T> lanes = load(kLanes), row = lanes >> (W == 8 ? 3 : 4);
+  Lanes<T> values = lanes * b + row * (c - W * b) + origin;
   const Lanes<T> step = splat(static_cast<T>(16 / W * c));
   for (int i = 0; i < W * H; i += 16) {
     store<16>(dst + i, 0, to_samples(values >> 5, max));
@@ -69,170 +70,154 @@ void predict_plane(Pixel* dst, const Pixel* corner, int max) {
 
 // --- 4x4 and 8x8 blocks
 
-template <typename T>
-Lanes<T> three_tap(const Lanes<T>& a, const Lanes<T>& b, const Lanes<T>& c) {
-  return (a + b + b + c + splat(T{2})) >> 2;
-}
-
-// The edge of a block of NxN samples, filtered once. Every row of a directional mode is a run of it.
+// The edge of a block of NxN samples in three forms, of which every mode but DC only picks samples. Sample 0
+// is the lowest to the left, N the corner, 3N the last above right.
 template <typename Pixel, int N>
-struct FilteredEdge {
-  static constexpr int kSize = N == 4 ? 16 : 32;  // of which 3N + 1 are defined
-  alignas(32) Pixel two[kSize];                   // (a + b + 1) >> 1 of samples i and i + 1 of the edge
-  alignas(32) Pixel three[kSize];                 // (a + 2b + c + 2) >> 2 of samples i to i + 2
+struct EdgeForms {
+  static constexpr int kSize = N == 4 ? 16 : 32;
+  static constexpr int kPlain = 0;
+  static constexpr int kTwoTap = kSize;        // (a + b + 1) >> 1 of samples i and i + 1
+  static constexpr int kThreeTap = 2 * kSize;  // (a + 2b + c + 2) >> 2 around sample i; the ends count twice
 
-  explicit FilteredEdge(const Pixel* corner) {
+  alignas(32) Pixel samples[3 * kSize];
+
+  // The edge begins at from[kFirst].
+  template <int kFirst>
+  H264OUT_INLINE void fill_from(const Pixel* from) {
+    alignas(32) Pixel before[kSize], after[kSize];
+    rearrange<kMoved<kFirst, -1>>(before, from);
+    rearrange<kMoved<kFirst, 0>>(samples + kPlain, from);
+    rearrange<kMoved<kFirst, 1>>(after, from);
     for (int i = 0; i < kSize; i += 16) {
-      const Pixel* e = corner - N + i;
-      const Narrow<Pixel> a = load<16>(e, 0), b = load<16>(e + 1, 0), c = load<16>(e + 2, 0);
-      store<16>(two + i, 0, average(a, b));
-      store<16>(three + i, 0, narrow(three_tap(widen(a), widen(b), widen(c))));
+      const Narrow<Pixel> a = load<16>(before + i, 0), b = load<16>(samples + i, 0),
+                          c = load<16>(after + i, 0);
+      store<16>(samples + kTwoTap + i, 0, average(b, c));
+      store<16>(samples + kThreeTap + i, 0,
+                from_i16<Pixel>((to_i16(a) + (to_i16(b) << 1) + to_i16(c) + 2) >> 2));
     }
-    // The row above ends here, and its last sample counts again.
-    three[3 * N - 1] = static_cast<Pixel>((corner[2 * N - 1] + 3 * corner[2 * N] + 2) >> 2);
   }
+
+  // Clauses 8.3.1.2 and 8.3.2.2.
+  static constexpr int source_of(int mode, int x, int y) {
+    const int right = x - y / 2, down = 2 * (N - 1 - y) + x, up = x + 2 * y;
+    switch (mode) {
+      case kVertical:
+        return kPlain + N + 1 + x;
+      case kHorizontal:
+        return kPlain + N - 1 - y;
+      case kDownLeft:
+        return kThreeTap + N + 2 + x + y;
+      case kDownRight:
+        return kThreeTap + N + x - y;
+      case kVerticalRight:
+        return right < 0 ? kThreeTap + N + 1 + 2 * x - y : (y % 2 ? kThreeTap : kTwoTap) + N + right;
+      case kHorizontalDown:
+        return down >= 2 * N ? kThreeTap + down - N + 1 : (x % 2 ? kThreeTap + 1 : kTwoTap) + down / 2;
+      case kVerticalLeft:
+        return (y % 2 ? kThreeTap + 1 : kTwoTap) + N + 1 + x + y / 2;
+      default:
+        return up >= 2 * N - 2 ? kPlain : (x % 2 ? kThreeTap : kTwoTap) + N - 2 - up / 2;
+    }
+  }
+
+  template <int kFirst, int kBy>
+  static constexpr Order<kSize> kMoved = make_order<kSize>([](int i) {
+    return kFirst + (i + kBy < 0 ? 0 : i + kBy > 3 * N ? 3 * N : i + kBy);
+  });
 };
 
-// `start` has the first row; each row further down begins `step` samples later.
-template <int N, typename Pixel>
-void predict_runs(Pixel* dst, const Pixel* start, int step) {
-  for (int y = 0; y < N; ++y) std::memcpy(dst + N * y, start + step * y, N * sizeof(Pixel));
-}
-
-// The same with one start for the even rows and one for the odd ones.
-template <int N, typename Pixel>
-void predict_runs(Pixel* dst, const Pixel* even, const Pixel* odd, int step) {
-  for (int y = 0; y < N; y += 2) {
-    std::memcpy(dst + N * y, even + step * y / 2, N * sizeof(Pixel));
-    std::memcpy(dst + N * (y + 1), odd + step * y / 2, N * sizeof(Pixel));
-  }
-}
-
-// Each pair of rows is the pair above it, moved to the right, with filtered samples of the left column before
-// it.
 template <typename Pixel, int N>
-void predict_vertical_right(Pixel* dst, const FilteredEdge<Pixel, N>& edge) {
-  constexpr int kFirst = N / 2 - 1;
-  Pixel even[kFirst + N], odd[kFirst + N];
-  for (int i = 0; i < kFirst; ++i) {
-    even[i] = edge.three[2 * i + 2];
-    odd[i] = edge.three[2 * i + 1];
-  }
-  std::memcpy(even + kFirst, edge.two + N, N * sizeof(Pixel));
-  std::memcpy(odd + kFirst, edge.three + N - 1, N * sizeof(Pixel));
-  predict_runs<N>(dst, even + kFirst, odd + kFirst, -1);
+H264OUT_INLINE EdgeForms<Pixel, N> forms_of(const IntraEdge<Pixel>& edge) {
+  EdgeForms<Pixel, N> forms;
+  forms.template fill_from<IntraEdge<Pixel>::kCorner - N>(edge.run);
+  return forms;
 }
 
-template <typename Pixel, int N>
-void predict_horizontal_down(Pixel* dst, const FilteredEdge<Pixel, N>& edge) {
-  Pixel run[3 * N];
-  for (int i = 0; i < N; ++i) {
-    run[2 * i] = edge.two[i];
-    run[2 * i + 1] = edge.three[i];
-  }
-  std::memcpy(run + 2 * N, edge.three + N, N * sizeof(Pixel));
-  predict_runs<N>(dst, run + 2 * (N - 1), -2);
-}
+template <int N, int kMode>
+constexpr Order<N * N> kModeOrder = make_order<N * N>([](int i) {
+  return EdgeForms<uint8_t, N>::source_of(kMode, i % N, i / N);
+});
 
-// Down the left column, whose last sample goes on for ever.
-template <typename Pixel, int N>
-void predict_horizontal_up(Pixel* dst, const Pixel* corner, const FilteredEdge<Pixel, N>& edge) {
-  Pixel run[3 * N];
-  for (int i = 0; i < N - 2; ++i) {
-    run[2 * i] = edge.two[N - 2 - i];
-    run[2 * i + 1] = edge.three[N - 3 - i];
-  }
-  run[2 * N - 4] = edge.two[0];
-  run[2 * N - 3] = static_cast<Pixel>((corner[1 - N] + 3 * corner[-N] + 2) >> 2);
-  fill(run + 2 * N - 2, corner[-N], N);
-  predict_runs<N>(dst, run, 2);
-}
-
-// Clauses 8.3.1.2 and 8.3.2.2.
 template <int N, typename Pixel>
-[[gnu::always_inline]] inline void predict_nxn(Pixel* dst, int mode, const Pixel* corner,
-                                               const FilteredEdge<Pixel, N>& edge, uint32_t available,
-                                               int max) {
+H264OUT_INLINE void predict_nxn(Pixel* dst, int mode, const EdgeForms<Pixel, N>& edge, uint32_t available,
+                                int max) {
   switch (mode) {
     case kVertical:
-      return predict_vertical<N, N>(dst, corner);
+      return rearrange<kModeOrder<N, kVertical>>(dst, edge.samples);
     case kHorizontal:
-      return predict_horizontal<N, N>(dst, corner);
+      return rearrange<kModeOrder<N, kHorizontal>>(dst, edge.samples);
     case kDc:
-      return fill(dst, mean<N>(corner, available, max), N * N);
+      return fill(dst, mean<N>(edge.samples + N, available, max), N * N);
     case kDownLeft:
-      return predict_runs<N>(dst, edge.three + N + 1, 1);
+      return rearrange<kModeOrder<N, kDownLeft>>(dst, edge.samples);
     case kDownRight:
-      return predict_runs<N>(dst, edge.three + N - 1, -1);
+      return rearrange<kModeOrder<N, kDownRight>>(dst, edge.samples);
     case kVerticalRight:
-      return predict_vertical_right(dst, edge);
+      return rearrange<kModeOrder<N, kVerticalRight>>(dst, edge.samples);
     case kHorizontalDown:
-      return predict_horizontal_down(dst, edge);
+      return rearrange<kModeOrder<N, kHorizontalDown>>(dst, edge.samples);
     case kVerticalLeft:
-      return predict_runs<N>(dst, edge.two + N + 1, edge.three + N + 1, 1);
+      return rearrange<kModeOrder<N, kVerticalLeft>>(dst, edge.samples);
     case kHorizontalUp:
-      return predict_horizontal_up(dst, corner, edge);
+      return rearrange<kModeOrder<N, kHorizontalUp>>(dst, edge.samples);
   }
 }
 
-// Clause 8.3.2.2.1.
+// Clause 8.3.2.2.1. The result is the three-tap form.
 template <typename Pixel>
-void filter_8x8_edge(IntraEdge<Pixel>& dst, const IntraEdge<Pixel>& edge, uint32_t available) {
-  constexpr int kCorner = IntraEdge<Pixel>::kCorner, kFirst = kCorner - 8, kLast = kCorner + 16;
+H264OUT_INLINE EdgeForms<Pixel, 8> filter_reference(const IntraEdge<Pixel>& edge, uint32_t available) {
+  EdgeForms<Pixel, 8> forms = forms_of<Pixel, 8>(edge);
   const bool top = available & kEdgeTop, corner = available & kEdgeCorner;
   const bool left = (available & kEdgeLeft) == kEdgeLeft;
-  for (int i = kFirst; i <= kLast; i += 16) {
-    const Pixel* e = edge.run + i;
-    const auto filtered =
-        three_tap(widen(load<16>(e - 1, 0)), widen(load<16>(e, 0)), widen(load<16>(e + 1, 0)));
-    store<16>(dst.run + i, 0, narrow(filtered));
-  }
+  if (top && corner && left) return forms;
   // Where a neighbour is missing, the sample itself counts for it.
   const auto filter = [&](int i, bool before, bool after) {
-    const int centre = edge.run[i];
-    const int sum = (before ? edge.run[i - 1] : centre) + 2 * centre + (after ? edge.run[i + 1] : centre);
-    dst.run[i] = static_cast<Pixel>((sum + 2) >> 2);
+    const Pixel* e = forms.samples + i;
+    forms.samples[forms.kThreeTap + i] = static_cast<Pixel>((e[-before] + 2 * e[0] + e[after] + 2) >> 2);
   };
-  filter(kFirst, false, true);
-  filter(kLast, true, false);
-  if (!(top && corner && left)) {
-    filter(kCorner - 1, true, corner);
-    filter(kCorner, left, top);
-    filter(kCorner + 1, corner, true);
-  }
+  filter(7, true, corner);
+  filter(8, left, top);
+  filter(9, corner, true);
+  return forms;
+}
+
+template <typename Pixel>
+void filter_8x8_edge(IntraEdge<Pixel>& dst, const IntraEdge<Pixel>& edge, uint32_t available) {
+  const EdgeForms<Pixel, 8> forms = filter_reference(edge, available);
+  std::memcpy(dst.run + dst.kCorner - 8, forms.samples + forms.kThreeTap, forms.kSize * sizeof(Pixel));
 }
 
 template <int N, typename Pixel>
 void predict_block(Pixel* dst, int mode, const IntraEdge<Pixel>& edge, uint32_t available, int max) {
-  const Pixel* corner = edge.run + IntraEdge<Pixel>::kCorner;
-  predict_nxn<N>(dst, mode, corner, FilteredEdge<Pixel, N>(corner), available, max);
+  predict_nxn<N>(dst, mode, forms_of<Pixel, N>(edge), available, max);
 }
 
 template <int N, typename Pixel>
-void try_modes(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<Pixel>& unfiltered,
+void try_modes(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
                uint32_t available, int max) {
   constexpr uint32_t kNeedTop = 1 << kVertical | 1 << kDownLeft | 1 << kVerticalLeft;
   constexpr uint32_t kNeedLeft = 1 << kHorizontal | 1 << kHorizontalUp;
   constexpr uint32_t kNeedAll = 1 << kDownRight | 1 << kVerticalRight | 1 << kHorizontalDown;
   constexpr uint32_t kAll = kEdgeTop | kEdgeCorner | kEdgeLeft;
-  trials.modes = 1 << kDc;
-  if (available & kEdgeTop) trials.modes |= kNeedTop;
-  if ((available & kEdgeLeft) == kEdgeLeft) trials.modes |= kNeedLeft;
-  if ((available & kAll) == kAll) trials.modes |= kNeedAll;
+  uint32_t modes = 1 << kDc;
+  if (available & kEdgeTop) modes |= kNeedTop;
+  if ((available & kEdgeLeft) == kEdgeLeft) modes |= kNeedLeft;
+  if ((available & kAll) == kAll) modes |= kNeedAll;
+  trials.modes = modes;
 
-  IntraEdge<Pixel> edge;
-  if constexpr (N == 8) filter_8x8_edge(edge, unfiltered, available);
-  const Pixel* corner = (N == 8 ? edge : unfiltered).run + IntraEdge<Pixel>::kCorner;
-  const FilteredEdge<Pixel, N> filtered(corner);
-#pragma GCC unroll 9
-  for (int mode = 0; mode < kIntraNxNModes; ++mode) {
-    if (trials.modes >> mode & 1) predict_nxn<N>(trials.pred[mode], mode, corner, filtered, available, max);
+  EdgeForms<Pixel, N> forms;
+  if constexpr (N == 8) {
+    forms.template fill_from<0>(filter_reference(edge, available).samples + forms.kThreeTap);
+  } else {
+    forms = forms_of<Pixel, N>(edge);
   }
   constexpr int kRows = 16 / N;  // of samples in sixteen lanes
   Narrow<Pixel> source[N / kRows];
   for (int i = 0; i < N / kRows; ++i) source[i] = load<N>(src + 16 * kRows * i, 16);
+#pragma GCC unroll 9
   for (int mode = 0; mode < kIntraNxNModes; ++mode) {
-    if (!(trials.modes >> mode & 1)) continue;
+    if (!(modes >> mode & 1)) continue;
+    predict_nxn<N>(trials.pred[mode], mode, forms, available, max);
     LaneSum sad;
     for (int i = 0; i < N / kRows; ++i)
       sad.add_differences(source[i], load<16>(trials.pred[mode] + 16 * i, 0));
@@ -261,16 +246,20 @@ void predict_16x16(Pixel* dst, int mode, const IntraEdge<Pixel>& edge, uint32_t 
 // the samples above, blocks of the first column but the first those to the left.
 template <int W, int H, typename Pixel>
 void predict_chroma_dc(Pixel* dst, const Pixel* corner, uint32_t available, int max) {
+#pragma GCC unroll 4
   for (int y = 0; y < H; y += 4) {
+    int means[W / 4];
+#pragma GCC unroll 4
     for (int x = 0; x < W; x += 4) {
       bool top = available & kEdgeTop;
       bool left = available & (y < H / 2 ? kEdgeLeftUpper : kEdgeLeftLower);
       if (top && left && x > 0 && y == 0) left = false;
       if (top && left && x == 0 && y > 0) top = false;
       const int total = (top ? sum(corner + 1 + x, 4) : 0) + (left ? sum(corner - 4 - y, 4) : 0);
-      const int value = top && left ? (total + 4) >> 3 : top || left ? (total + 2) >> 2 : (max + 1) / 2;
-      for (int row = y; row < y + 4; ++row) fill(dst + W * row + x, value, 4);
+      means[x / 4] = top && left ? (total + 4) >> 3 : top || left ? (total + 2) >> 2 : (max + 1) / 2;
     }
+    const I16 rows = fourfold<int16_t>(means[0], means[1], means[W / 4 - 2], means[W / 4 - 1]);
+    for (int i = 0; i < 4 * W; i += 16) store<16>(dst + W * y + i, 0, from_i16<Pixel>(rows));
   }
 }
 

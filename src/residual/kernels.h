@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "residual/level_choice.h"
 #include "runtime/cpu_level.h"
 
 namespace h264out {
@@ -50,6 +51,9 @@ struct QuantParams {
   // Largest magnitude of a DC level that is coded on its own (luma of I_16x16, chroma): kMaxDcLevelPrefix15
   // for CAVLC in profiles below High, else kMaxLevel.
   int16_t max_dc_level = kMaxLevel;
+  // With rates, levels are chosen by them and `lambda` (see choose_levels), and not by round_off.
+  const LevelRates* rates = nullptr;
+  int32_t lambda = 0;
 };
 
 // --- Coded blocks ---

@@ -59,12 +59,20 @@ template <typename T, int N>
 template <int W, typename Pixel, typename T, int N>
 [[gnu::always_inline]] inline void forward(Lanes<T> (&c)[N], const Pixel* src, Steps src_steps,
                                            const Pixel* pred, Steps pred_steps) {
+  I16 rows[N];  // the first pass fits into 16 bits at every depth
   for (int y = 0; y < N; ++y) {
-    c[y] = widen(load<W>(src + y * src_steps.row, src_steps.run)) -
-           widen(load<W>(pred + y * pred_steps.row, pred_steps.run));
+    rows[y] = to_i16(load<W>(src + y * src_steps.row, src_steps.run)) -
+              to_i16(load<W>(pred + y * pred_steps.row, pred_steps.run));
   }
-  forward_1d(c);
-  transpose_blocks(c);
+  forward_1d(rows);
+  transpose_blocks(rows);
+  for (int u = 0; u < N; ++u) {
+    if constexpr (sizeof(T) == 2) {
+      c[u] = rows[u];
+    } else {
+      c[u] = widen(rows[u]);
+    }
+  }
   forward_1d(c);
 }
 
@@ -82,12 +90,6 @@ inline I16 sign(const I16& c) {
 }
 inline I16 sign(const I32& c) {
   return narrow(c >> 31);
-}
-
-template <typename T>
-inline Lanes<T> shift_right_unsigned(const Lanes<T>& a, int n) {
-  using Bits = std::conditional_t<sizeof(Reg<T>) == sizeof(T), std::make_unsigned_t<T>, Wrapping<T>>;
-  return each(a, [n](auto x) { return Reg<T>(Bits(x) >> n); });
 }
 
 // `fraction_bits` are what the product has beyond the 15 bits of a rounding offset.

@@ -49,6 +49,7 @@ class SharedThreadPool::End {
 SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memory)
     : SharedThreadPool(memory) {
   const SignalsBlocked blocked;
+  sleepers_.reserve(workers);
   threads_.reserve(workers);
   for (int i = 0; i < workers; ++i) threads_.emplace_back([this] { work(); });
 }
@@ -57,18 +58,23 @@ SharedThreadPool::~SharedThreadPool() {
   {
     const std::lock_guard lock(mutex_);
     stopping_ = true;
+    while (!sleepers_.empty()) want_sleeper()->woken.notify_one();
   }
-  queued_.notify_all();
   for (std::thread& thread : threads_) thread.join();
 }
 
 void SharedThreadPool::work() {
   std::fesetenv(FE_DFL_ENV);  // inherited as well
   const void* last_key = nullptr;
+  Sleeper sleeper;
   std::unique_lock lock(mutex_);
   for (;;) {
-    queued_.wait(lock, [this] { return stopping_ || !queue_.empty(); });
-    if (queue_.empty()) return;
+    while (queue_.empty()) {
+      if (stopping_) return;
+      sleeper.wanted = false;
+      sleepers_.push_back(&sleeper);
+      sleeper.woken.wait(lock, [&] { return sleeper.wanted; });
+    }
     auto next = queue_.begin();
     if (last_key != nullptr) {
       const auto same = std::ranges::find(queue_, last_key, &Task::key);
@@ -80,6 +86,15 @@ void SharedThreadPool::work() {
     run(std::move(task));
     lock.lock();
   }
+}
+
+// The one that has slept the shortest: its processor's caches are the warmest.
+SharedThreadPool::Sleeper* SharedThreadPool::want_sleeper() {
+  if (sleepers_.empty()) return nullptr;
+  Sleeper* const sleeper = sleepers_.back();
+  sleepers_.pop_back();
+  sleeper->wanted = true;
+  return sleeper;
 }
 
 SharedThreadPool::Task SharedThreadPool::take(std::pmr::deque<Task>::iterator position) {
@@ -112,12 +127,12 @@ void ForkJoin::fork(std::function<void()> work, const void* key) {
     pool_.run(std::move(task));
     return;
   }
-  {
-    const std::lock_guard lock(pool_.mutex_);
-    pool_.queue_.push_back(std::move(task));
-    ++running_;
-  }
-  pool_.queued_.notify_one();
+  std::unique_lock lock(pool_.mutex_);
+  pool_.queue_.push_back(std::move(task));
+  ++running_;
+  SharedThreadPool::Sleeper* const sleeper = pool_.want_sleeper();
+  lock.unlock();
+  if (sleeper != nullptr) sleeper->woken.notify_one();  // it lives as long as the pool
 }
 
 bool ForkJoin::ended() const {

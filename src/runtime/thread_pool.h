@@ -41,15 +41,23 @@ class SharedThreadPool {
     const void* key;
   };
   class End;
+  // A worker without work. Each has a condition variable of its own: before glibc 2.41, notify_one() can get
+  // lost among several threads that wait on one (glibc bug 25847), and the task would never start.
+  struct Sleeper {
+    std::condition_variable woken;
+    bool wanted = false;
+  };
 
-  explicit SharedThreadPool(std::pmr::memory_resource* memory) : queue_(memory), threads_(memory) {}
+  explicit SharedThreadPool(std::pmr::memory_resource* memory)
+      : queue_(memory), sleepers_(memory), threads_(memory) {}
   void work();
+  Sleeper* want_sleeper();  // with the mutex held; null: all are awake. The caller notifies it.
   Task take(std::pmr::deque<Task>::iterator position);
   void run(Task task);
 
   std::mutex mutex_;  // also guards the members of every group
-  std::condition_variable queued_;
   std::pmr::deque<Task> queue_;
+  std::pmr::vector<Sleeper*> sleepers_;  // has room for all workers
   bool stopping_ = false;
   std::pmr::vector<std::thread> threads_;
 };

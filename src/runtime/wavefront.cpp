@@ -10,10 +10,13 @@ namespace {
 // Leaves the rows that wait for a row that has failed.
 struct RowAbandoned {};
 
-// To sleep and wake up takes as long as a few macroblocks do. A row that must wait first looks again for
-// about that long, some 10 us; if it has to sleep after all, it lets a few more macroblocks pass than it
+// A row that sleeps holds up all rows below it, and they fall asleep in turn. So a row that must wait first
+// looks again for some 300 us; if it has to sleep after all, it lets a few more macroblocks pass than it
 // needs.
-constexpr int kLooksBeforeSleep = 500;
+constexpr int kLooksBeforeSleep = 16000;
+
+// How often a wide row tells its progress: each time, a cache line has to travel between two processors.
+constexpr int kAnnouncements = 40;
 
 }  // namespace
 
@@ -32,8 +35,10 @@ class Wavefront {
       row.end_column_ = std::min(area.columns, begin + area.cells - cells);
       row.first_cell_ = cells;
       row.above_ = row.index_ > 0 ? &row - 1 : nullptr;
+      row.above_end_ = area.columns;
       row.abandoned_ = &abandoned_;
       row.finished_ = begin;
+      row.clear_columns_ = row.above_ ? 0 : area.columns;
       cells += row.end_column_ - begin;
       begin = 0;
     }
@@ -72,21 +77,21 @@ class Wavefront {
   std::atomic<bool> abandoned_ = false;
 };
 
-void WavefrontRow::wait_for_above(int32_t column) {
-  if (above_ == nullptr || column < clear_columns_) return;
-  const int32_t end = above_->end_column_;
+void WavefrontRow::wait(int32_t column) {
+  const int32_t end = above_end_;
   const int32_t needed = std::min(column + 2, end);
-  for (int looks = 0; above_->finished_ < needed; ++looks) {
+  int32_t finished;
+  for (int looks = 0; (finished = above_->finished_) < needed; ++looks) {
     if (looks == kLooksBeforeSleep) above_->sleep_until(std::min(needed + end / 16, end));
     __builtin_ia32_pause();
   }
-  const int32_t finished = above_->finished_;
   clear_columns_ = finished == end ? end : finished - 1;
 }
 
-void WavefrontRow::publish(int32_t column) {
-  finished_ = column + 1;
-  if (column + 1 < awaited_) return;
+void WavefrontRow::announce(int32_t finished) {
+  next_announcement_ = std::min(finished + std::max(end_column_ / kAnnouncements, 1), end_column_);
+  finished_ = finished;
+  if (finished < awaited_) return;
   const std::lock_guard lock(mutex_);
   reached_.notify_one();
 }

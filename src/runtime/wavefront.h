@@ -29,17 +29,25 @@ class WavefrontRow {
 
   // Before a column is coded: waits until its upper and upper right neighbours are finished. Leaves by an
   // exception when another row has failed; let it pass.
-  void wait_for_above(int32_t column);
+  void wait_for_above(int32_t column) {
+    if (column >= clear_columns_) wait(column);
+  }
   // After a column is coded. Columns are coded from left to right, and all of them.
-  void publish(int32_t column);
+  void publish(int32_t column) {
+    if (column + 1 >= next_announcement_) announce(column + 1);
+  }
 
  private:
   friend class Wavefront;
 
+  void wait(int32_t column);
+  void announce(int32_t finished);
   void sleep_until(int32_t finished);  // called by the row below
 
   int32_t index_ = 0, first_column_ = 0, end_column_ = 0, first_cell_ = 0;
-  int32_t clear_columns_ = 0;  // known to have finished upper neighbours
+  int32_t clear_columns_ = 0;      // known to have finished upper neighbours
+  int32_t next_announcement_ = 0;  // of finished columns to the row below
+  int32_t above_end_ = 0;
   WavefrontRow* above_ = nullptr;
   const std::atomic<bool>* abandoned_ = nullptr;
 
@@ -59,9 +67,9 @@ class WavefrontRow {
 //   }
 //
 // Rows start in order, on the calling thread and on workers of the pool, and each follows the row above at a
-// distance of two columns. So a row that waits can rely on the row above: it runs or is done. For the same
-// reason `code_row` must not wait for anything else that another row has to do. Returns when all rows are
-// done; throws the first exception that left a row, after every row has stopped.
+// distance of two columns or more. So a row that waits can rely on the row above: it runs or is done. For the
+// same reason `code_row` must not wait for anything else that another row has to do. Returns when all rows
+// are done; throws the first exception that left a row, after every row has stopped.
 void run_wavefront(SharedThreadPool& pool, const WavefrontArea& area,
                    const std::function<void(WavefrontRow&)>& code_row, std::pmr::memory_resource* memory);
 

@@ -56,6 +56,9 @@ void check_needed_level(EncoderSettings& s, Report& report);
 // Brings a frame size within the highest level, in proportion.
 Verdict check_resolution(int32_t& width, int32_t& height, const Report& report);
 
+// The reference frames that the picture types need.
+int32_t fewest_references(const EncoderSettings& s);
+
 // The name by which messages call a profile.
 const char* settings_profile_name(int32_t profile_id);
 

@@ -60,12 +60,6 @@ void check_b_pictures(EncoderSettings& s, const Report& report) {
   }
 }
 
-int32_t fewest_references(const EncoderSettings& s) {
-  if (s.b_slice_reference != 0 || s.b_slice_pyramid != 0) return s.reordering_delay / 2;
-  if (b_pictures(s) > 0) return 2;
-  return s.idr_interval > 1 ? 1 : 0;
-}
-
 void check_references(EncoderSettings& s, Report& report) {
   const int32_t fewest = fewest_references(s);
   if (s.num_reference_frames < fewest &&
@@ -142,6 +136,12 @@ void check_counters(EncoderSettings& s, Report& report) {
 }
 
 }  // namespace
+
+int32_t fewest_references(const EncoderSettings& s) {
+  if (s.b_slice_reference != 0 || s.b_slice_pyramid != 0) return s.reordering_delay / 2;
+  if (b_pictures(s) > 0) return 2;
+  return s.idr_interval > 1 ? 1 : 0;
+}
 
 const char* settings_profile_name(int32_t profile_id) {
   switch (profile_id) {

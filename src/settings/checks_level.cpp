@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "settings/checks.h"
+#include "settings/convert.h"
 #include "settings/fields.h"
 #include "settings/frame_rate.h"
 #include "settings/hrd_scale.h"
@@ -18,6 +19,11 @@ constexpr int64_t kLargestBuffer = 1'000'000'000;  // bits
 
 int32_t saturated(double value) {
   return static_cast<int32_t>(std::clamp(value, double{INT32_MIN}, double{INT32_MAX}));
+}
+
+bool models_buffer(const EncoderSettings& s) {
+  return s.hrd_maintain != 0 && s.bit_rate_mode != H264OUT_RATE_CONSTANT_QUANT &&
+         s.bit_rate_mode != H264OUT_RATE_INTRA;
 }
 
 int32_t buffer_bits(const EncoderSettings& s) {
@@ -36,15 +42,15 @@ void scale_bit_rates(EncoderSettings& s, const Report& report) {
   const bool both = s.bit_rate == old;
   report.informed("%s was scaled to %d in order to write value in a stream.",
                   both ? "Bitrate and max bitrate" : "Max bitrate", scaled);
-  if (both) s.bit_rate = scaled;
+  if (both || (s.bit_rate < old && s.bit_rate > scaled)) s.bit_rate = scaled;
   s.max_bit_rate = scaled;
 }
 
-// The buffer holds at least four frames at the highest bit rate.
 void check_buffer_size(EncoderSettings& s, Report& report) {
   const double frame = std::floor(static_cast<double>(s.max_bit_rate) / s.time_scale * s.num_units_in_tick);
   int32_t smallest_scale = 0;
-  const int32_t smallest = scale_for_stream(saturated(4 * frame), kCpbSizeShift, smallest_scale);
+  const int32_t smallest =
+      scale_for_stream(saturated(kFramesInBuffer * frame), kCpbSizeShift, smallest_scale);
 
   int32_t bits = buffer_bits(s);
   if (bits < smallest) {
@@ -57,7 +63,11 @@ void check_buffer_size(EncoderSettings& s, Report& report) {
     }
     s.cpb_size_scale = smallest_scale;
   } else {
-    const int32_t scaled = scale_for_stream(bits, kCpbSizeShift, s.cpb_size_scale);
+    int32_t scaled = scale_for_stream(bits, kCpbSizeShift, s.cpb_size_scale);
+    if (scaled < smallest) {  // rounding must not cost a frame
+      scaled = smallest;
+      s.cpb_size_scale = smallest_scale;
+    }
     if (scaled != bits) report.informed("CPB size was adjusted to %d bits.", scaled);
     bits = scaled;
   }
@@ -147,20 +157,42 @@ void shrink_frame(EncoderSettings& s, int32_t mbs) {
 }
 
 void lower_frame_rate(EncoderSettings& s, int32_t mbps, int32_t mbs) {
-  s.time_scale = kMaxTimeScale;
-  s.frame_rate = static_cast<double>(mbps) / mbs;
-  s.num_units_in_tick = static_cast<int32_t>(kMaxTimeScale / s.frame_rate + 0.5);
+  // The nearest rate that the type or the clock can have may be too high again.
+  double rate = static_cast<double>(mbps) / mbs;
+  do {
+    s.time_scale = kMaxTimeScale;
+    s.frame_rate = rate;
+    s.num_units_in_tick = static_cast<int32_t>(kMaxTimeScale / rate + 0.5);
+    settings_normalize_frame_rate(s);
+    rate *= 0.99;
+  } while (rate >= 1 &&
+           (mbs_per_second(mbs, s) > mbps || timing_times_100(s) > rate_times_100(s.frame_rate)));
+}
+
+// Even the smallest value of too coarse a scale is above the limit.
+void free_coarse_scale(int32_t limit, int32_t shift, int32_t& scale) {
+  if (hrd_rounded(limit, shift, scale) > limit) scale = 0;
+}
+
+void limit_bit_rates(EncoderSettings& s, int32_t limit) {
+  s.max_bit_rate = std::min(s.max_bit_rate, limit);
+  s.bit_rate = std::min(s.bit_rate, s.max_bit_rate);
+  free_coarse_scale(limit, kBitRateShift, s.bit_rate_scale);
 }
 
 void check_rates_at_level(EncoderSettings& s, Report& report) {
   const int32_t level = s.level_id;
   const bool vcl = uses_vcl_factors(s);
-  if (cut_to_level(kBitRateLimit, level, level_max_bitrate(vcl, s.profile_id, level), s.max_bit_rate,
-                   report)) {
-    s.bit_rate = std::min(s.bit_rate, s.max_bit_rate);
+  int32_t rate = s.max_bit_rate;
+  if (cut_to_level(kBitRateLimit, level, level_max_bitrate(vcl, s.profile_id, level), rate, report)) {
+    limit_bit_rates(s, rate);
   }
   int32_t bits = buffer_bits(s);
-  cut_to_level(kBufferLimit, level, level_max_cpb(vcl, s.profile_id, level), bits, report);
+  if (cut_to_level(kBufferLimit, level, level_max_cpb(vcl, s.profile_id, level), bits, report) &&
+      models_buffer(s)) {
+    limit_bit_rates(s, saturated(bits / kFramesInBuffer * s.frame_rate));
+    free_coarse_scale(bits, kCpbSizeShift, s.cpb_size_scale);
+  }
   set_buffer_bits(s, bits);
 }
 
@@ -214,8 +246,7 @@ int32_t scale_for_stream(int32_t value, int32_t shift, int32_t& scale) {
 }
 
 void check_hrd(EncoderSettings& s, Report& report) {
-  if (s.bit_rate_mode == H264OUT_RATE_CONSTANT_QUANT || s.bit_rate_mode == H264OUT_RATE_INTRA) return;
-  if (s.hrd_maintain == 0) return;
+  if (!models_buffer(s)) return;
   scale_bit_rates(s, report);
   check_buffer_size(s, report);
   check_fullness(s, report);
@@ -234,7 +265,10 @@ void check_fixed_level(EncoderSettings& s, Report& report) {
   if (s.hrd_maintain != 0) check_rates_at_level(s, report);
   if (mbs > 0) {
     const int32_t frames = std::min(level_max_dpb_mbs(level) / mbs, 16);
-    cut_to_level(kReferencesLimit, level, frames, s.num_reference_frames, report);
+    if (cut_to_level(kReferencesLimit, level, frames, s.num_reference_frames, report) &&
+        frames < fewest_references(s)) {
+      s.b_slice_reference = s.b_slice_pyramid = 0;
+    }
   }
 }
 

@@ -173,9 +173,9 @@ class ClampPass {
   void buffer_size() {
     const int64_t largest = highest_cpb_size();
     const int64_t frame = int64_t{s_.HssRate} * s_.NumUnitsInTick / s_.TimeScale;
-    int64_t least = 4 * std::min(frame, largest);
+    int64_t least = kFramesInBuffer * std::min(frame, largest);
     if (least > largest) {
-      const int64_t rate = std::max<int64_t>(largest / 4 * s_.TimeScale / s_.NumUnitsInTick, 1);
+      const int64_t rate = std::max<int64_t>(largest / kFramesInBuffer * s_.TimeScale / s_.NumUnitsInTick, 1);
       clamp_all(1, rate, {&s_.AvgBitrate, &s_.HssRate});
       least = 0;
     }

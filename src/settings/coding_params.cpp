@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "settings/level_choice.h"
-#include "settings/not_built.h"
 #include "settings/scaling_lists.h"
 #include "settings/sequence_params.h"
 #include "settings/video_types.h"
@@ -75,14 +74,12 @@ const std::array<int32_t, 52> CodingParams::lambda = mode_lambdas();
 std::shared_ptr<const CodingParams> derive_coding_params(const InternalSettings& settings,
                                                          const FrameInfo& frame,
                                                          std::span<const uint8_t> config_param_set,
-                                                         const SettingsWarning& warn,
                                                          std::pmr::memory_resource* memory) {
   const std::shared_ptr<CodingParams> params = make_params(memory);
   params->settings = settings;
   params->frame = frame;
   params->config_param_set.assign(config_param_set.begin(), config_param_set.end());
   InternalSettings& in_force = params->settings;
-  switch_off_missing_tools(in_force, warn);
 
   const FrameGeometry geometry = frame_geometry(in_force, frame);
   params->luma = geometry.luma;
@@ -107,7 +104,6 @@ std::shared_ptr<const CodingParams> with_tools(const CodingParams& params, const
   const std::shared_ptr<CodingParams> changed = make_params(memory);
   *changed = params;
   copy_tools(update, changed->settings);
-  switch_off_missing_tools(changed->settings, nullptr);
   return changed;
 }
 

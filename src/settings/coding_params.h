@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <memory_resource>
 #include <span>
@@ -177,15 +176,11 @@ struct CodingParams {
   static const std::array<int32_t, 52> lambda;  // of the mode decision, by QP
 };
 
-// Is told what was switched off, one sentence without a line end for each.
-using SettingsWarning = std::function<void(const char*)>;
-
-// From clamped settings and a codable frame size. What the encoder cannot do yet is off in the result's
-// settings, so keep the given ones to compare a later update with. Throws std::bad_alloc.
+// From clamped settings and a codable frame size. The result's settings may ask for more SEI messages, so
+// keep the given ones to compare a later update with. Throws std::bad_alloc.
 std::shared_ptr<const CodingParams> derive_coding_params(const InternalSettings& settings,
                                                          const FrameInfo& frame,
                                                          std::span<const uint8_t> config_param_set,
-                                                         const SettingsWarning& warn,
                                                          std::pmr::memory_resource* memory);
 
 // The same parameters with the coding tools of an update. Parameter sets stay as they are, as the stream has

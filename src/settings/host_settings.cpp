@@ -34,7 +34,20 @@ const Preset& preset_or_baseline(int32_t video_type) {
 
 // Whether an encoder takes the settings as they are.
 bool accepted(const Preset& preset, EncoderSettings settings) {
+  settings_normalize_frame_rate(settings);
   return check_with_preset(preset, settings, check_printers(nullptr), false, false) != Verdict::kInvalid;
+}
+
+// A repair can break a rule that was checked before it: a frame cut to its level has fewer rows for slices.
+// The next pass mends that, unless two rules exclude each other, as a disc format and too low a level do.
+Verdict repair(const Preset& preset, EncoderSettings& settings, const HostCallbacks& host, bool lenient) {
+  constexpr int kMostPasses = 4;
+  for (int pass = 0; pass < kMostPasses; ++pass) {
+    const Verdict verdict = check_with_preset(preset, settings, host, true, lenient);
+    if (verdict == Verdict::kInvalid) break;
+    if (accepted(preset, settings)) return pass == 0 ? verdict : Verdict::kAdjusted;
+  }
+  return Verdict::kInvalid;
 }
 
 }  // namespace
@@ -77,12 +90,9 @@ SettingsResult check_host_settings(HostGetRc get_rc, EncoderSettings* settings, 
   }
   settings->video_type = video_type;
   settings_normalize_frame_rate(*settings);
-  const bool adjust = (options & kAdjustSettings) != 0;
-  const Verdict verdict =
-      check_with_preset(*preset, *settings, host, adjust, (options & kTolerateLevel) != 0);
-  // A repair can break another rule, where the level has no room for what the type requires.
-  if (adjust && !accepted(*preset, *settings)) return SettingsResult::kInvalid;
-  return result_of(verdict);
+  const bool lenient = (options & kTolerateLevel) != 0;
+  if ((options & kAdjustSettings) != 0) return result_of(repair(*preset, *settings, host, lenient));
+  return result_of(check_with_preset(*preset, *settings, host, false, lenient));
 }
 
 void set_performance(EncoderSettings* settings, int32_t level) {

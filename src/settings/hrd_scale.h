@@ -11,6 +11,9 @@ namespace h264out {
 inline constexpr int32_t kBitRateShift = 6;
 inline constexpr int32_t kCpbSizeShift = 4;
 
+// The buffer holds at least so many frames at the highest bit rate.
+inline constexpr int32_t kFramesInBuffer = 4;
+
 // The smallest scale with which `value` needs at most 16 bits. `shift` is one of the two above.
 constexpr int32_t bits_scale_to_fit(int32_t value, int32_t shift) {
   const uint32_t shifted = static_cast<uint32_t>(std::max(value, 0)) >> shift;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "settings/hrd_scale.h"
 #include "settings/levels.h"
 
 namespace h264out {
@@ -53,9 +54,15 @@ bool cut_to_level(SettingChanges& change, InternalSettings& settings, const Fram
   }
   if (settings.RCMode != kConstantQp) {
     const int64_t factor = level_factor(settings);
-    change.clamp(settings.AvgBitrate, 0, level.MaxBR * factor);
-    change.clamp(settings.HssRate, 0, level.MaxBR * factor);
-    change.clamp(settings.CpbSize, 0, level.MaxCPB * factor);
+    const int64_t buffer = level.MaxCPB * factor;
+    int64_t rate = level.MaxBR * factor;
+    // At a few frames a second the level's buffer is too small for the level's rate.
+    if (settings.uses_hrd() && settings.CpbSize > buffer) {
+      rate = std::min(rate, buffer / kFramesInBuffer * settings.TimeScale / settings.NumUnitsInTick);
+    }
+    change.clamp(settings.AvgBitrate, 0, rate);
+    change.clamp(settings.HssRate, 0, rate);
+    change.clamp(settings.CpbSize, 0, buffer);
   }
   change.clamp(settings.SearchRange, 0, level.MaxVmvR);
   if (settings.Level < kLowestInterlacedLevel) change.set(settings.InterlaceMode, 0);

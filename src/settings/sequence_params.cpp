@@ -78,6 +78,7 @@ void set_hrd(VuiParams& vui, const InternalSettings& settings) {
     vui.nal_hrd.cpb_removal_delay_length_minus1 = 23;
     vui.nal_hrd.dpb_output_delay_length_minus1 = 7;
     vui.nal_hrd.time_offset_length = 0;
+    vui.vcl_hrd = vui.nal_hrd;  // both must have the same lengths (E.2.2)
   }
 }
 
@@ -176,8 +177,8 @@ void set_vui(VuiParams& vui, const InternalSettings& settings, int32_t coded_wid
 bool says_anything(const VuiParams& vui) {
   return vui.aspect_ratio_info_present_flag || vui.overscan_info_present_flag ||
          vui.video_signal_type_present_flag || vui.colour_description_present_flag ||
-         vui.chroma_loc_info_present_flag || vui.timing_info_present_flag ||
-         vui.has_hrd() || vui.pic_struct_present_flag || vui.bitstream_restriction_flag;
+         vui.chroma_loc_info_present_flag || vui.timing_info_present_flag || vui.has_hrd() ||
+         vui.pic_struct_present_flag || vui.bitstream_restriction_flag;
 }
 
 }  // namespace

@@ -1,269 +1,194 @@
 #include "slice/inter_candidates.h"
 
-#include "slice/bit_lengths.h"
+#include "slice/inter_coding.h"
 #include "slice/inter_prediction.h"
-#include "slice/motion_candidates.h"
+#include "slice/motion_search.h"
 #include "slice/mv_prediction.h"
+#include "slice/part_search.h"
+#include "slice/rd_cost.h"
 
 namespace h264out {
 namespace {
 
-template <class Pel>
-void predict_from(SliceMbContext<Pel>& mb, const Pel* samples) {
-  mb.luma.trial().job.pred = mb.luma.best().job.pred = samples;
-}
-
-// Where film grain matters, averages of two predictions look too smooth.
-template <class Pel>
-uint32_t smooth_penalty(const SliceMbContext<Pel>& mb, uint32_t cost) {
-  if (!mb.is_b || mb.picture->source->type_request == kRequestWeighted || cost >= kNoCost) return cost;
-  return cost + static_cast<uint32_t>(mb.params->settings.FGOStrength) * cost / 512;
-}
-
-// The lists of a candidate: 0, 1 or both.
-enum Lists { kList0 = 1, kList1 = 2, kBoth = 3 };
-
-// At equal cost one list is preferred to two, and list 0 to list 1.
-Lists cheapest(const ListPrediction lists[2], uint32_t both, uint32_t& cost) {
-  cost = std::min({lists[0].cost(), lists[1].cost(), both});
-  return cost == lists[0].cost() ? kList0 : cost == lists[1].cost() ? kList1 : kBoth;
-}
-
-template <class Pel>
-void set_part(const SliceMbContext<Pel>& mb, InterCandidate& inter, Lists used, const ListPrediction lists[2],
-              int quadrant, int width8, int height8) {
+void set_part(InterCandidate& inter, const Part& part, const PartChoice& choice) {
   for (int list = 0; list < 2; ++list) {
-    const ListPrediction& p = lists[list];
-    const bool in_use = (used >> list & 1) != 0;
-    inter.motion.set_list(list, quadrant, width8, height8, in_use ? p.vector : MotionVector{},
-                          in_use ? p.ref : -1);
-    for (int y = 0; y < height8 && in_use; ++y)
-      for (int x = 0; x < width8; ++x)
-        inter.predictor[list][quadrant + x + 2 * y] = mb.predictor[list][p.ref];
+    inter.motion.set(list, part, choice.list[list].vector, choice.list[list].ref);
+    inter.predictor[list][part.quadrant()] = choice.list[list].predictor;
   }
 }
 
-template <class Pel>
-Pel* samples_of(SliceMbContext<Pel>& mb, Lists used) {
-  return mb.prediction[used == kBoth ? 2 : used == kList1];
-}
-
-template <class Pel>
-void remember_vectors(SliceMbContext<Pel>& mb, const Motion& motion) {
-  MbSearchHint& hint = mb.records.hints[static_cast<size_t>(mb.address)];
-  for (int list = 0; list < 2; ++list) hint.mv16x16[list] = motion.mv[list][0];
-}
-
-// The prediction cost of a skipped or direct macroblock, whose samples it leaves in mb.prediction[3].
-template <class Pel>
-uint32_t derived_cost(SliceMbContext<Pel>& mb) {
-  if (!derive_skip_motion(mb)) return kNoCost;
-  predict_derived_luma(mb, mb.prediction[3]);
-  uint32_t cost = mb.metric->packed[kWidth16](mb.source[0], mb.prediction[3]);
-  const Motion& motion = mb.derived;
-  const int size8 = motion.uniform() ? 2 : 1;
-  for (int q = 0; q < 4 && mb.on.chroma_hadamard; q += size8 == 2 ? 4 : 1) {
-    const MotionVector vector[2] = {motion.mv[0][q], motion.mv[1][q]};
-    const int ref[2] = {motion.ref[0][q], motion.ref[1][q]};
-    cost += chroma_prediction_cost(mb, vector, ref, q & 1, q >> 1, size8, size8, kNoCost);
-  }
-  if (mb.is_b) {
-    // A bonus, for what is not sent.
-    const uint32_t bonus = (10u >> mb.is_reference) * static_cast<uint32_t>(mb.lambda_pred);
-    return cost > bonus ? cost - bonus : 0;
-  }
-  if (cost <= mb.pred_stop_cost[0]) return cost;
-  const MotionVector v = motion.mv[0][0], p = mb.predictor[0][0];
-  return cost + static_cast<uint32_t>((se_bits(v.x - p.x) + se_bits(v.y - p.y)) * mb.lambda_pred);
-}
-
-struct PartLayout {
-  int width8, height8;
+struct Searched {
+  InterCandidate inter;
+  uint32_t cost = kNoCost;
 };
-constexpr PartLayout kLayout[4] = {{2, 2}, {2, 1}, {1, 2}, {1, 1}};
 
-// Searches the partitions of a shape one after the other, until their costs reach `limit`. Leaves the
-// candidate in `inter` and its samples in `out`.
+// Searches the partitions of a shape one after the other, unless their costs reach `limit`.
 template <class Pel>
-uint32_t search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t limit, InterCandidate& inter,
-                      Pel* out) {
-  const auto [width8, height8] = kLayout[shape];
-  uint32_t sum = shape == kPart8x8 ? static_cast<uint32_t>(4 * mb.lambda_pred) << mb.is_b : 0;  // sub_mb_type
-  inter.shape = shape;
-  for (int y8 = 0; y8 < 2; y8 += height8)
-    for (int x8 = 0; x8 < 2; x8 += width8) {
-      predict_vectors(mb, x8, y8, width8, height8);
-      WholeSampleMatch match[2];
-      search_partition(mb, x8, y8, width8, height8, match);
-      ListPrediction lists[2];
-      for (int list = 0; list < mb.lists(); ++list)
-        lists[list] = refine_match(mb, list, match[list], x8, y8, width8, height8);
-      const uint32_t both =
-          mb.is_b ? smooth_penalty(mb, bipredict(mb, lists, x8, y8, width8, height8)) : kNoCost;
-      uint32_t cost;
-      const Lists used = cheapest(lists, both, cost);
-      sum += cost;
-      if (sum >= limit) return kNoCost;
-      const int quadrant = x8 + 2 * y8, at = 8 * x8 + 128 * y8;
-      set_part(mb, inter, used, lists, quadrant, width8, height8);
-      // The next partitions predict their vectors from this one.
-      for (int list = 0; list < 2; ++list)
-        mb.parts.set_list(list, quadrant, width8, height8, inter.motion.mv[list][quadrant],
-                          inter.motion.ref[list][quadrant]);
-      mb.pixel->copy.strided[width8](out + at, samples_of(mb, used) + at, 16, 16, 8 * height8);
-    }
-  return sum;
+Searched search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t limit) {
+  static constexpr uint8_t kTypeBits[2][4] = {{0, 2, 2, 3}, {0, 4, 4, 14}};  // more than for the whole
+  Searched result{{.motion = {}, .predictor = {}, .shape = shape},
+                  pred_cost_of(mb, kTypeBits[mb.is_b][shape])};
+  for (const Part& part : parts_of(shape)) {
+    const PartChoice choice = search_part(mb, result.inter.motion, part).cheapest();
+    result.cost += choice.cost;
+    if (result.cost >= limit) return {};
+    set_part(result.inter, part, choice);
+  }
+  return result;
 }
-
-}  // namespace
 
 template <class Pel>
 void take_derived(SliceMbContext<Pel>& mb) {
   InterCandidate& inter = mb.inter.trial();
   inter.motion = mb.derived;
+  inter.derived = true;
   inter.shape = mb.derived.uniform() ? kPart16x16 : kPart8x8;
-  for (int list = 0; list < 2; ++list)
-    for (int q = 0; q < 4; ++q) {
-      const int ref = mb.derived.ref[list][q];
-      inter.predictor[list][q] = ref >= 0 ? mb.predictor[list][ref] : MotionVector{};
-    }
-  predict_from(mb, mb.prediction[3]);
+  predict_candidate_luma(mb);
 }
 
 template <class Pel>
-WholeChoice choose_inter_16x16(SliceMbContext<Pel>& mb) {
-  predict_vectors(mb, 0, 0, 2, 2);
-  uint32_t derived = derived_cost(mb);
-  if (sizeof(Pel) == 1) derived = smooth_penalty(mb, derived);
-  choose_starts_16x16(mb);
-  WholeChoice choice = WholeChoice::kDerived;
-  uint32_t best = derived;
-  if (derived > mb.pred_stop_cost[0]) {
-    WholeSearch search;
-    search_partition(mb, 0, 0, 2, 2, search.match);
+void set_predictors(const SliceMbContext<Pel>& mb, InterCandidate& inter) {
+  for (const Part& part : parts_of(inter.shape))
     for (int list = 0; list < mb.lists(); ++list)
-      search.refined[list] = refine_match(mb, list, search.match[list], 0, 0, 2, 2);
-    const uint32_t both = mb.is_b ? smooth_penalty(mb, bipredict(mb, search.refined, 0, 0, 2, 2)) : kNoCost;
-    uint32_t cost;
-    const Lists used = cheapest(search.refined, both, cost);
-    if (cost < derived) {
-      // Not sending a vector can make up for some difference.
-      choice = derived < kNoCost && derived / 5 * 4 <= cost ? WholeChoice::kEither : WholeChoice::kSearched;
-      best = cost;
-      InterCandidate& inter = mb.inter.trial();
-      inter.shape = kPart16x16;
-      set_part(mb, inter, used, search.refined, 0, 2, 2);
-      predict_from(mb, samples_of(mb, used));
-    }
-  }
-  if (choice == WholeChoice::kDerived) take_derived(mb);
-  mb.best_pred_cost = std::min(mb.best_pred_cost, best);
-  remember_vectors(mb, mb.inter.trial().motion);
-  return choice;
+      if (const int ref = inter.motion.ref[list][part.quadrant()]; ref >= 0)
+        inter.predictor[list][part.quadrant()] = predictors_of(mb, inter.motion, part, list).of(ref);
 }
 
 template <class Pel>
-bool choose_partitions(SliceMbContext<Pel>& mb) {
-  choose_starts_partitions(mb);
-  uint32_t best = mb.on.fast_partitions ? mb.best_pred_cost : kNoCost;
-  bool found = false;
-  InterCandidate inter;
-  alignas(64) Pel samples[256];
+uint32_t prediction_error(const SliceMbContext<Pel>& mb) {
+  return mb.metric->packed[kWidth16](mb.source[0], mb.prediction[3]);
+}
+
+// The vector that predicts best is not always the one that codes best: its predictor and those around it get
+// a trial, unless they predict clearly worse.
+template <class Pel>
+void polish(SliceMbContext<Pel>& mb) {
+  mb.inter.trial() = mb.inter.best();
+  predict_candidate_luma(mb);
+  uint32_t error = prediction_error(mb);
+  for (const Part& part : parts_of(mb.inter.best().shape))
+    for (int list = 0; list < mb.lists(); ++list) {
+      const InterCandidate centre = mb.inter.best();
+      const int ref = centre.motion.ref[list][part.quadrant()];
+      const MotionVector from = centre.motion.mv[list][part.quadrant()];
+      const auto try_vector = [&](MotionVector v, uint32_t allowance) {
+        if (ref < 0 || v == from || !is_allowed(mb, v, ref)) return;
+        InterCandidate& trial = mb.inter.trial() = centre;
+        trial.derived = false;
+        trial.motion.set(list, part, v, ref);
+        predict_candidate_luma(mb);
+        const uint32_t own = prediction_error(mb), before = mb.best_cost;
+        if (own > raised(error, part.quadrants()) + allowance) return;
+        set_predictors(mb, trial);
+        code_inter(mb);
+        if (mb.best_cost < before) error = own;
+      };
+      try_vector(centre.predictor[list][part.quadrant()], pred_cost_of(mb, 6));
+      for (int i = 0; i < 9; ++i)
+        try_vector({static_cast<int16_t>(from.x + i % 3 - 1), static_cast<int16_t>(from.y + i / 3 - 1)}, 0);
+    }
+}
+
+// Codes the skipped or direct macroblock, which is the candidate at hand.
+template <class Pel>
+void code_derived(SliceMbContext<Pel>& mb) {
+  if (mb.is_p) set_predictors(mb, mb.inter.trial());  // with levels it is sent as any other
+  code_inter(mb);
+}
+
+// Codes the candidates that predict nearly as well as the best one.
+template <class Pel>
+void code_promising(SliceMbContext<Pel>& mb, std::span<const Searched> candidates, bool derived_is_coded) {
+  for (const Searched& candidate : candidates)
+    mb.best_pred_cost = std::min(mb.best_pred_cost, candidate.cost);
+  for (const Searched& candidate : candidates) {
+    if (candidate.cost >= kNoCost || candidate.cost > raised(mb.best_pred_cost, mb.on.effort.coding_share))
+      continue;
+    if (derived_is_coded && candidate.inter.motion == mb.derived) continue;
+    mb.inter.trial() = candidate.inter;
+    predict_candidate_luma(mb);
+    code_inter(mb);
+  }
+}
+
+// Where its halves are predicted equally well, a macroblock seldom gains by them.
+template <class Pel>
+void try_partitions(SliceMbContext<Pel>& mb) {
+  bool uneven[3] = {false, true, true};  // by shape
+  if (mb.on.fast_partitions) {
+    const uint32_t* const e = mb.best_errors;
+    const auto differ = [&](uint32_t a, uint32_t b) {
+      return pays(mb, 10 * kRateUnit, std::min(a, b), std::max(a, b));
+    };
+    uneven[kPart16x8] = differ(e[0] + e[1], e[2] + e[3]);
+    uneven[kPart8x16] = differ(e[0] + e[2], e[1] + e[3]);
+  }
+  Searched found[3];
+  uint32_t least = mb.best_pred_cost;
   for (const PartShape shape : {kPart16x8, kPart8x16, kPart8x8}) {
     // Where halves don't move by themselves, quadrants hardly do.
-    if (shape == kPart8x8 && (mb.on.partitions < 2 || !found)) continue;
-    const uint32_t cost = search_shape(mb, shape, best, inter, samples);
-    if (cost >= best) continue;
-    best = cost;
-    found = true;
-    mb.inter.trial() = inter;
-    mb.pixel->copy.packed[kWidth16](mb.prediction[3], samples);
+    const bool halves_gain = raised(least, mb.is_b ? 6 : 2) < mb.best_pred_cost;
+    if (shape == kPart8x8 ? mb.on.partitions < 2 || (mb.on.fast_partitions && !halves_gain) : !uneven[shape])
+      continue;
+    found[shape - 1] = search_shape(mb, shape, raised(least, mb.on.effort.coding_share));
+    least = std::min(least, found[shape - 1].cost);
   }
-  if (!found) return false;
-  predict_from(mb, mb.prediction[3]);
-  mb.best_pred_cost = std::min(mb.best_pred_cost, best);
-  return true;
+  code_promising(mb, found, false);
 }
 
+}  // namespace
+
 template <class Pel>
-bool try_derived(SliceMbContext<Pel>& mb) {
-  choose_starts_16x16(mb);
-  predict_vectors(mb, 0, 0, 2, 2);
-  const uint32_t cost = derived_cost(mb);
-  if (cost >= kNoCost) return false;
-  take_derived(mb);
-  if (cost < mb.best_pred_cost) {
-    mb.best_pred_cost = cost;
-    remember_vectors(mb, mb.derived);
+void decide_inter(SliceMbContext<Pel>& mb, uint32_t hopeless) {
+  const Effort& effort = mb.on.effort;
+  begin_search(mb);
+  read_neighbour_motion(mb);
+  uint32_t derived = kNoCost;
+  bool derived_is_coded = false;
+  if (derive_skip_motion(mb)) {
+    take_derived(mb);
+    mb.best_pred_cost = derived = smooth_penalty(mb, prediction_error(mb));
+    const bool close = derived < pred_cost_of(mb, effort.skip_bits);
+    derived_is_coded = close || !mb.on.fast_inter;
+    if (derived_is_coded) code_derived(mb);
+    if (close && mb.best_type == kMbSkip) {
+      mb.records.hints[static_cast<size_t>(mb.address)] = {{mb.derived.mv[0][0], mb.derived.mv[1][0]},
+                                                           derived >> 2 * mb.on.hadamard};
+      return;
+    }
   }
-  return true;
-}
 
-template <class Pel>
-bool search_whole(SliceMbContext<Pel>& mb, WholeSearch& search) {
-  if (mb.pred_stop_cost[0] >= mb.best_pred_cost) return false;
-  search_partition(mb, 0, 0, 2, 2, search.match);
-  return true;
-}
-
-template <class Pel>
-bool try_list(SliceMbContext<Pel>& mb, WholeSearch& search, int list) {
-  if (mb.pred_stop_cost[0] >= mb.best_pred_cost || search.match[list].ref < 0) return false;
-  ListPrediction& refined = search.refined[list];
-  refined = refine_match(mb, list, search.match[list], 0, 0, 2, 2);
-  if (refined.cost() < mb.best_pred_cost) {
-    mb.best_pred_cost = refined.cost();
-    mb.records.hints[static_cast<size_t>(mb.address)].mv16x16[list] = refined.vector;
+  const PartChoices choices = search_part(mb, mb.derived, kWholeMb);
+  mb.best_pred_cost = std::min(derived, choices.cheapest().cost);
+  if (mb.best_pred_cost > hopeless && !derived_is_coded) return;
+  if (!derived_is_coded && derived < kNoCost && derived <= raised(mb.best_pred_cost, effort.derived_share)) {
+    code_derived(mb);
+    derived_is_coded = true;
   }
-  InterCandidate& inter = mb.inter.trial();
-  inter.shape = kPart16x16;
-  set_part(mb, inter, list == 0 ? kList0 : kList1, search.refined, 0, 2, 2);
-  predict_from(mb, mb.prediction[list]);
-  return true;
-}
+  if (mb.on.hasty && derived_is_coded && derived == mb.best_pred_cost) return;
+  Searched whole[3];
+  for (int i = 0; i < 3; ++i) {
+    whole[i].inter.shape = kPart16x16;
+    whole[i].cost = choices.of[i].cost;
+    set_part(whole[i].inter, kWholeMb, choices.of[i]);
+  }
+  code_promising(mb, whole, derived_is_coded);
+  if (mb.best_type == 0) return;
 
-template <class Pel>
-bool try_both_lists(SliceMbContext<Pel>& mb, const WholeSearch& search) {
-  if (mb.pred_stop_cost[0] >= mb.best_pred_cost || search.refined[0].ref < 0 || search.refined[1].ref < 0)
-    return false;
-  const uint32_t cost = bipredict(mb, search.refined, 0, 0, 2, 2);
-  mb.best_pred_cost = std::min(mb.best_pred_cost, cost);
-  InterCandidate& inter = mb.inter.trial();
-  inter.shape = kPart16x16;
-  set_part(mb, inter, kBoth, search.refined, 0, 2, 2);
-  predict_from(mb, mb.prediction[2]);
-  return true;
-}
-
-template <class Pel>
-bool try_partitions(SliceMbContext<Pel>& mb, PartShape shape) {
-  const uint32_t limit = mb.on.fast_partitions ? mb.best_pred_cost + mb.best_pred_cost / 16 : kNoCost;
-  choose_starts_partitions(mb);
-  const uint32_t sum = search_shape(mb, shape, limit, mb.inter.trial(), mb.prediction[3]);
-  if (sum >= limit) return false;
-  predict_from(mb, mb.prediction[3]);
-  mb.best_pred_cost = std::min(mb.best_pred_cost, sum);
-  return true;
+  if (mb.on.partitions > 0 && mb.best_pred_cost > pred_cost_of(mb, effort.parting_bits)) try_partitions(mb);
+  if (!mb.on.fast_inter && mb.on.subpel > 1 && (mb.best_type & (kMbInterLarge | kMbInter8x8)) != 0)
+    polish(mb);
 }
 
 template <class Pel>
 void take_still(SliceMbContext<Pel>& mb) {
   mb.derived = {};
-  if (!mb.is_b) mb.derived.set_list(1, 0, 2, 2, {}, -1);
-  predict_derived_luma(mb, mb.prediction[3]);
+  if (!mb.is_b) mb.derived.set(1, kWholeMb, {}, -1);
   take_derived(mb);
-  mb.best_pred_cost = 0;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                          \
-  template WholeChoice choose_inter_16x16(SliceMbContext<Pel>&);          \
-  template void take_derived(SliceMbContext<Pel>&);                       \
-  template bool choose_partitions(SliceMbContext<Pel>&);                  \
-  template bool try_derived(SliceMbContext<Pel>&);                        \
-  template bool search_whole(SliceMbContext<Pel>&, WholeSearch&);         \
-  template bool try_list(SliceMbContext<Pel>&, WholeSearch&, int);        \
-  template bool try_both_lists(SliceMbContext<Pel>&, const WholeSearch&); \
-  template bool try_partitions(SliceMbContext<Pel>&, PartShape);          \
+#define H264OUT_INSTANTIATE(Pel)                              \
+  template void decide_inter(SliceMbContext<Pel>&, uint32_t); \
   template void take_still(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

@@ -6,8 +6,8 @@
 namespace h264out {
 namespace {
 
-// Levels of a quadrant, or of chroma, never take less.
-constexpr uint32_t kLeastBits = 5 * kRateUnit;
+// Errors of a quadrant, or of chroma, that are not worth so many bits have no levels that would pay.
+constexpr uint32_t kLeastBits = 12 * kRateUnit;
 
 // A skipped bottom macroblock of an MBAFF pair whose top one is skipped too leaves the pair's kind to be
 // inferred.
@@ -22,8 +22,8 @@ bool kind_would_be_lost(const SliceMbContext<Pel>& mb) {
 }
 
 template <class Pel>
-uint32_t inter_type(const SliceMbContext<Pel>& mb, bool derived) {
-  if (!derived) return mb.inter.trial().shape == kPart8x8 ? kMbInter8x8 : kMbInterLarge;
+uint32_t inter_type(const SliceMbContext<Pel>& mb) {
+  if (!mb.inter.trial().derived) return mb.inter.trial().shape == kPart8x8 ? kMbInter8x8 : kMbInterLarge;
   const bool residual =
       mb.luma.trial().job.cbp != 0 || (mb.chroma_format != 0 && mb.chroma.trial().job.chroma_cbp != 0);
   if (!residual && !kind_would_be_lost(mb)) return kMbSkip;
@@ -62,7 +62,9 @@ PartCost drop_weak_quadrants(SliceMbContext<Pel>& mb, bool transform8x8, const u
   luma_level_bits(mb, transform8x8, bits);
   PartCost cost;
   for (int q = 0; q < 4; ++q) {
-    if ((job.cbp >> q & 1) != 0 && !pays(mb, bits[q], with[q], without[q])) {
+    // Levels that were chosen by their rate take fewer bits than the model says.
+    if ((job.cbp >> q & 1) != 0 &&
+        !pays(mb, mb.quant4x4.rates ? bits[q] * 5 / 8 : bits[q], with[q], without[q])) {
       job.cbp &= static_cast<uint8_t>(~(1 << q));
       job.nz_mask &= static_cast<uint16_t>(~kBlocks[q]);
       const int at = 8 * (q & 1) + 64 * (q & 2);
@@ -76,44 +78,65 @@ PartCost drop_weak_quadrants(SliceMbContext<Pel>& mb, bool transform8x8, const u
   return cost;
 }
 
-}  // namespace
+// Codes the luma in a transform. Returns the cost without headers; kNoCost if no level was worth it.
+template <class Pel>
+uint32_t code_luma(SliceMbContext<Pel>& mb, bool transform8x8, const uint32_t without[4],
+                   const PartCost& chroma) {
+  BlkCodeJob<Pel>& job = mb.luma.trial().job;
+  if (transform8x8)
+    mb.residual->code_inter_t8(job, mb.quant8x8);
+  else
+    mb.residual->code_inter_t4(job, mb.quant4x4);
+  if (job.cbp == 0) return kNoCost;
+  const PartCost luma = drop_weak_quadrants(mb, transform8x8, without);
+  if (job.cbp == 0) return kNoCost;
+  evaluate(mb, inter_type(mb) | (transform8x8 ? kMbTransform8x8 : 0u), luma, chroma);
+  return cost_of(mb, luma.bits + chroma.bits, luma.distortion + chroma.distortion);
+}
 
 template <class Pel>
-void code_inter(SliceMbContext<Pel>& mb, bool derived) {
+void code_forms(SliceMbContext<Pel>& mb, bool transform8x8, bool transform4x4) {
   const uint32_t cost_before = mb.best_cost;
-  const Pel* const prediction = mb.luma.trial().job.pred;
   const PartCost chroma = code_chroma(mb);
   uint32_t without[4];
-  mb.residual->quadrant_errors(without, mb.source[0], prediction);
+  mb.residual->quadrant_errors(without, mb.source[0], mb.luma.trial().job.pred);
 
   take_prediction(mb);
-  evaluate(mb, inter_type(mb, derived), {0, without[0] + without[1] + without[2] + without[3]}, chroma);
-  const bool worth_coding =
-      std::any_of(without, without + 4, [&](uint32_t error) { return pays(mb, kLeastBits, 0, error); });
-  if (worth_coding) {
-    const auto code = [&](bool transform8x8) {
-      BlkCodeJob<Pel>& job = mb.luma.trial().job;
-      job.pred = prediction;
-      if (transform8x8)
-        mb.residual->code_inter_t8(job, mb.quant8x8);
-      else
-        mb.residual->code_inter_t4(job, mb.quant4x4);
-      const PartCost luma = drop_weak_quadrants(mb, transform8x8, without);
-      if (job.cbp == 0) return false;
-      evaluate(mb, inter_type(mb, derived) | (transform8x8 ? kMbTransform8x8 : 0u), luma, chroma);
-      return true;
-    };
-    // What an 8x8 transform doesn't catch is noise.
-    const bool any = !mb.on.transform8x8 || code(true);
-    if (mb.on.transform4x4 && any) code(false);
+  evaluate(mb, inter_type(mb), {0, without[0] + without[1] + without[2] + without[3]}, chroma);
+  if (pays(mb, kLeastBits, 0, *std::max_element(without, without + 4))) {
+    const uint32_t large = transform8x8 ? code_luma(mb, true, without, chroma) : 0;
+    // What an 8x8 transform doesn't catch is mostly noise.
+    const bool promising =
+        large == kNoCost ? !mb.on.fast_inter : large < raised(mb.best_cost, mb.on.fast_inter ? 4 : 16);
+    if (transform4x4 && promising) code_luma(mb, false, without, chroma);
   }
   if (mb.best_cost < cost_before) {
+    std::copy_n(without, 4, mb.best_errors);
     mb.chroma.keep();
     mb.inter.keep();
   }
 }
 
-template void code_inter(SliceMbContext<uint8_t>&, bool);
-template void code_inter(SliceMbContext<uint16_t>&, bool);
+}  // namespace
+
+template <class Pel>
+void code_inter(SliceMbContext<Pel>& mb) {
+  code_forms(mb, mb.on.transform8x8, mb.on.transform4x4);
+}
+
+template <class Pel>
+void code_inter_again(SliceMbContext<Pel>& mb) {
+  const bool small =
+      !mb.on.transform8x8 || (mb.luma.best().job.cbp != 0 && (mb.best_type & kMbTransform8x8) == 0);
+  mb.inter.trial() = mb.inter.best();
+  predict_candidate_luma(mb);
+  code_forms(mb, !small, small);
+}
+
+#define H264OUT_INSTANTIATE(Pel)                  \
+  template void code_inter(SliceMbContext<Pel>&); \
+  template void code_inter_again(SliceMbContext<Pel>&);
+H264OUT_INSTANTIATE(uint8_t)
+H264OUT_INSTANTIATE(uint16_t)
 
 }  // namespace h264out

@@ -8,23 +8,6 @@ const DpbPicture& reference(const SliceMbContext<Pel>& mb, int list, int ref) {
   return *mb.refs->list[list][ref];
 }
 
-// The parts of a candidate that have motion of their own.
-struct Parts {
-  int width8, height8;
-};
-constexpr Parts kParts[4] = {{2, 2}, {2, 1}, {1, 2}, {1, 1}};
-
-Parts parts_of(const Motion& motion, PartShape shape) {
-  return motion.uniform() ? kParts[kPart16x16] : kParts[shape];
-}
-
-// Calls back with the quadrant in which each part begins.
-template <class Function>
-void for_each_part(Parts parts, Function function) {
-  for (int y8 = 0; y8 < 2; y8 += parts.height8)
-    for (int x8 = 0; x8 < 2; x8 += parts.width8) function(x8, y8);
-}
-
 }  // namespace
 
 template <class Pel>
@@ -43,16 +26,19 @@ const Pel* reference_luma(const SliceMbContext<Pel>& mb, int list, int ref, int 
 }
 
 template <class Pel>
-void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, int list, int ref, MotionVector v, int x8, int y8,
-                  int width8, int height8) {
-  mb.pixel->predict_luma(out + 8 * x8 + 128 * y8,
-                         reference_luma(mb, list, ref, 8 * x8 + (v.x >> 2), 8 * y8 + (v.y >> 2)), mb.step[0],
-                         8 * width8, 8 * height8, v.x & 3, v.y & 3, mb.max_luma);
+void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, const Part& part, int list, int ref,
+                  MotionVector v) {
+  mb.pixel->predict_luma(out + part.at(),
+                         reference_luma(mb, list, ref, 8 * part.x8 + (v.x >> 2), 8 * part.y8 + (v.y >> 2)),
+                         mb.step[0], 8 * part.width8, 8 * part.height8, v.x & 3, v.y & 3, mb.max_luma);
 }
 
+// Both chroma components of a partition from one reference, unweighted. Rows are 8 samples apart, or 16 in
+// 4:4:4.
 template <class Pel>
-void predict_chroma(const SliceMbContext<Pel>& mb, Pel* const out[2], int list, int ref, MotionVector v,
-                    int x8, int y8, int width8, int height8) {
+static void predict_chroma(const SliceMbContext<Pel>& mb, Pel* const out[2], const Part& part, int list,
+                           int ref, MotionVector v) {
+  const auto [x8, y8, width8, height8] = part;
   // In units of luma quadrants: 4 or 8 samples each way.
   const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2;
   const DpbPicture& from = reference(mb, list, ref);
@@ -64,11 +50,24 @@ void predict_chroma(const SliceMbContext<Pel>& mb, Pel* const out[2], int list, 
   const int x = mb.x * mb.chroma_width() / 16 + wide * x8 + (dx >> 3);
   const int y = mb.y * mb.chroma_height() / 16 + high * y8 + (dy >> 3);
   const int columns = std::min(wide * width8, 8);
+  // The margins of an MBAFF frame repeat its first and last row, not those of each field. Vectors keep away
+  // from them, but in a field of the other parity even the zero vector reaches one row further.
+  const int field_rows = mb.params->chroma.aligned_height / 2;
+  const bool leaves_field =
+      mb.mbaff && mb.field && mb.chroma_format == 1 && (y < 0 || y + high * height8 >= field_rows);
   for (int c = 0; c < 2; ++c) {
     const Pel* source = from.planes.template plane<Pel>(c + 1) + y * mb.step[1] + x;
     if (mb.chroma_format != 3) {
-      mb.pixel->predict_chroma(out[c] + wide * x8 + 8 * high * y8, source, mb.step[1], columns,
-                               high * height8, dx & 7, dy & 7);
+      ptrdiff_t step = mb.step[1];
+      alignas(64) Pel rows[16 * 9];
+      if (leaves_field) {
+        for (int i = 0; i <= high * height8; ++i)
+          std::copy_n(source + (std::clamp(y + i, 0, field_rows - 1) - y) * step, 16, rows + 16 * i);
+        source = rows;
+        step = 16;
+      }
+      mb.pixel->predict_chroma(out[c] + wide * x8 + 8 * high * y8, source, step, columns, high * height8,
+                               dx & 7, dy & 7);
       continue;
     }
     // Eight columns at a time, between which the macroblock has a gap.
@@ -81,33 +80,22 @@ void predict_chroma(const SliceMbContext<Pel>& mb, Pel* const out[2], int list, 
   }
 }
 
+// Averages and weights a block of a component (8.4.2.3).
 template <class Pel>
-void combine_luma(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, const Pel* second,
-                  const int ref[2], int width, int height) {
-  const RefWeights w[2] = {weights_of(mb, 0, ref[0]), weights_of(mb, 1, ref[1])};
-  const int size = width >> 3;
-  if (ref[0] >= 0 && ref[1] >= 0) {
-    if (w[0].changes_luma() || w[1].changes_luma())
-      mb.pixel->weight_bi[size](out, first, second, 16, height, w[0].luma, w[1].luma, 5, mb.max_luma);
-    else
-      mb.pixel->copy.average[size](out, first, second, 16, 16, height);
-    return;
+static void combine(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, const Pel* second,
+                    const int ref[2], int component, int width, int height, int stride) {
+  const int size = width >> 3, log2_denom = component == 0 ? 5 : 0;
+  const int max = component == 0 ? mb.max_luma : mb.max_chroma;
+  PredWeight w[2] = {};
+  bool weighted = false;
+  for (int list = 0; list < 2 && mb.picture->weights.used; ++list) {
+    const RefWeights all = weights_of(mb, list, ref[list]);
+    w[list] = component == 0 ? all.luma : all.chroma[component - 1];
+    weighted |= w[list].weight != 1 << log2_denom || w[list].offset != 0;
   }
-  const int list = ref[0] >= 0 ? 0 : 1;
-  const Pel* only = list == 0 ? first : second;
-  if (only != out) mb.pixel->copy.strided[size](out, only, 16, 16, height);
-  if (w[list].changes_luma()) mb.pixel->weight_uni[size](out, 16, height, w[list].luma, 5, mb.max_luma);
-}
-
-template <class Pel>
-void combine_chroma(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, const Pel* second,
-                    const int ref[2], int c, int width, int height, int stride) {
-  const RefWeights w[2] = {weights_of(mb, 0, ref[0]), weights_of(mb, 1, ref[1])};
-  const int size = width >> 3;
   if (ref[0] >= 0 && ref[1] >= 0) {
-    if (w[0].changes_chroma(c) || w[1].changes_chroma(c))
-      mb.pixel->weight_bi[size](out, first, second, stride, height, w[0].chroma[c], w[1].chroma[c], 0,
-                                mb.max_chroma);
+    if (weighted)
+      mb.pixel->weight_bi[size](out, first, second, stride, height, w[0], w[1], log2_denom, max);
     else
       mb.pixel->copy.average[size](out, first, second, stride, stride, height);
     return;
@@ -115,61 +103,58 @@ void combine_chroma(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, c
   const int list = ref[0] >= 0 ? 0 : 1;
   const Pel* only = list == 0 ? first : second;
   if (only != out) mb.pixel->copy.strided[size](out, only, stride, stride, height);
-  if (w[list].changes_chroma(c))
-    mb.pixel->weight_uni[size](out, stride, height, w[list].chroma[c], 0, mb.max_chroma);
+  if (weighted) mb.pixel->weight_uni[size](out, stride, height, w[list], log2_denom, max);
 }
 
 template <class Pel>
-void predict_derived_luma(SliceMbContext<Pel>& mb, Pel* out) {
-  const Motion& motion = mb.derived;
-  const Parts parts = parts_of(motion, kPart8x8);
-  for_each_part(parts, [&](int x8, int y8) {
-    const int q = x8 + 2 * y8;
-    const int ref[2] = {motion.ref[0][q], motion.ref[1][q]};
-    Pel* const lists[2] = {out, mb.prediction[1]};
+void combine_luma(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, const Pel* second,
+                  const Part& part, const int ref[2]) {
+  const int at = part.at();
+  combine(mb, out + at, first + at, second + at, ref, 0, 8 * part.width8, 8 * part.height8, 16);
+}
+
+template <class Pel>
+void predict_candidate_luma(SliceMbContext<Pel>& mb) {
+  const InterCandidate& inter = mb.inter.trial();
+  Pel* const out = mb.prediction[3];
+  for (const Part& part : parts_of(inter.shape)) {
+    const int q = part.quadrant();
+    const int ref[2] = {inter.motion.ref[0][q], inter.motion.ref[1][q]};
+    Pel* const lists[2] = {out, ref[0] >= 0 ? mb.prediction[2] : out};
     for (int list = 0; list < 2; ++list)
-      if (ref[list] >= 0)
-        predict_luma(mb, lists[list], list, ref[list], motion.mv[list][q], x8, y8, parts.width8,
-                     parts.height8);
-    const int at = 8 * x8 + 128 * y8;
-    combine_luma(mb, out + at, lists[0] + at, lists[1] + at, ref, 8 * parts.width8, 8 * parts.height8);
-  });
+      if (ref[list] >= 0) predict_luma(mb, lists[list], part, list, ref[list], inter.motion.mv[list][q]);
+    combine_luma(mb, out, lists[0], lists[1], part, ref);
+  }
+  mb.luma.trial().job.pred = mb.luma.best().job.pred = out;
 }
 
 template <class Pel>
 void predict_candidate_chroma(SliceMbContext<Pel>& mb) {
   const InterCandidate& inter = mb.inter.trial();
-  const Motion& motion = inter.motion;
-  const Parts parts = parts_of(motion, inter.shape);
   const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2, stride = mb.chroma_width();
-  for_each_part(parts, [&](int x8, int y8) {
-    const int q = x8 + 2 * y8;
-    const int ref[2] = {motion.ref[0][q], motion.ref[1][q]};
-    for (int list = 0; list < 2; ++list) {
-      if (ref[list] < 0) continue;
-      Pel* const out[2] = {mb.chroma_prediction[list][0], mb.chroma_prediction[list][1]};
-      predict_chroma(mb, out, list, ref[list], motion.mv[list][q], x8, y8, parts.width8, parts.height8);
-    }
-    const int at = wide * x8 + stride * high * y8;
+  auto& out = mb.chroma_prediction[0];
+  for (const Part& part : parts_of(inter.shape)) {
+    const int q = part.quadrant();
+    const int ref[2] = {inter.motion.ref[0][q], inter.motion.ref[1][q]};
+    auto& second = mb.chroma_prediction[ref[0] >= 0];
+    Pel* const lists[2][2] = {{out[0], out[1]}, {second[0], second[1]}};
+    for (int list = 0; list < 2; ++list)
+      if (ref[list] >= 0) predict_chroma(mb, lists[list], part, list, ref[list], inter.motion.mv[list][q]);
+    const int at = wide * part.x8 + stride * high * part.y8;
     for (int c = 0; c < 2; ++c)
-      combine_chroma(mb, mb.chroma_prediction[0][c] + at, mb.chroma_prediction[0][c] + at,
-                     mb.chroma_prediction[1][c] + at, ref, c, wide * parts.width8, high * parts.height8,
-                     stride);
-  });
-  for (int c = 0; c < 2; ++c) mb.chroma.trial().job.plane[c].pred = mb.chroma_prediction[0][c];
+      combine(mb, out[c] + at, out[c] + at, second[c] + at, ref, c + 1, wide * part.width8,
+              high * part.height8, stride);
+  }
+  for (int c = 0; c < 2; ++c) mb.chroma.trial().job.plane[c].pred = out[c];
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                            \
-  template RefWeights weights_of(const SliceMbContext<Pel>&, int, int);                                     \
-  template const Pel* reference_luma(const SliceMbContext<Pel>&, int, int, int, int);                       \
-  template void predict_luma(const SliceMbContext<Pel>&, Pel*, int, int, MotionVector, int, int, int, int); \
-  template void predict_chroma(const SliceMbContext<Pel>&, Pel* const[2], int, int, MotionVector, int, int, \
-                               int, int);                                                                   \
-  template void combine_luma(const SliceMbContext<Pel>&, Pel*, const Pel*, const Pel*, const int[2], int,   \
-                             int);                                                                          \
-  template void combine_chroma(const SliceMbContext<Pel>&, Pel*, const Pel*, const Pel*, const int[2], int, \
-                               int, int, int);                                                              \
-  template void predict_derived_luma(SliceMbContext<Pel>&, Pel*);                                           \
+#define H264OUT_INSTANTIATE(Pel)                                                                     \
+  template RefWeights weights_of(const SliceMbContext<Pel>&, int, int);                              \
+  template const Pel* reference_luma(const SliceMbContext<Pel>&, int, int, int, int);                \
+  template void predict_luma(const SliceMbContext<Pel>&, Pel*, const Part&, int, int, MotionVector); \
+  template void combine_luma(const SliceMbContext<Pel>&, Pel*, const Pel*, const Pel*, const Part&,  \
+                             const int[2]);                                                          \
+  template void predict_candidate_luma(SliceMbContext<Pel>&);                                        \
   template void predict_candidate_chroma(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

@@ -19,33 +19,22 @@ RefWeights weights_of(const SliceMbContext<Pel>& mb, int list, int ref);
 template <class Pel>
 const Pel* reference_luma(const SliceMbContext<Pel>& mb, int list, int ref, int x, int y);
 
-// One block of luma, at quadrant (x8, y8) of a 16x16 block; unweighted.
+// The luma of a partition from one reference, unweighted, at its place in a 16x16 block.
 template <class Pel>
-void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, int list, int ref, MotionVector vector, int x8,
-                  int y8, int width8, int height8);
+void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, const Part& part, int list, int ref,
+                  MotionVector vector);
 
-// One block of both chroma components, unweighted: the part that belongs to luma quadrants from (x8, y8) on.
-// Rows are 8 samples apart, or 16 in 4:4:4.
-template <class Pel>
-void predict_chroma(const SliceMbContext<Pel>& mb, Pel* const out[2], int list, int ref, MotionVector vector,
-                    int x8, int y8, int width8, int height8);
-
-// Turns one or two predictions of a luma block into what a decoder uses, in `out`, which may be `first`.
-// References below 0: that list is not used. Rows are 16 samples apart.
+// Turns one or two such predictions into what a decoder uses, in `out`, which may be one of them. References
+// below 0: that list is not used.
 template <class Pel>
 void combine_luma(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, const Pel* second,
-                  const int ref[2], int width, int height);
+                  const Part& part, const int ref[2]);
 
-// The same for a block of Cb or Cr (component 0 or 1) with rows `stride` samples apart.
+// The luma of the inter candidate at hand, for its luma candidates. It lies in mb.prediction[3].
 template <class Pel>
-void combine_chroma(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, const Pel* second,
-                    const int ref[2], int component, int width, int height, int stride);
+void predict_candidate_luma(SliceMbContext<Pel>& mb);
 
-// The luma of a skipped or direct macroblock, from mb.derived.
-template <class Pel>
-void predict_derived_luma(SliceMbContext<Pel>& mb, Pel* out);
-
-// The chroma of the inter candidate at hand, for its chroma candidate.
+// Its chroma, for its chroma candidate.
 template <class Pel>
 void predict_candidate_chroma(SliceMbContext<Pel>& mb);
 

@@ -26,6 +26,7 @@ IntraAvailability intra_availability(const SliceMbContext<Pel>& mb) {
   // Beside a pair of the other kind, lines come from both of its macroblocks: in turn next to a field pair,
   // and half by half next to a frame pair.
   bool upper = at(-1, 0), lower = at(-1, 15);
+  available.mixed_left = upper != lower;
   if (mb.mbaff && !mb.field) upper = lower = upper && lower && at(-1, 1);
   if (upper) available.parts |= kEdgeLeftUpper;
   if (lower) available.parts |= kEdgeLeftLower;
@@ -42,7 +43,8 @@ void load_edge(const SliceMbContext<Pel>& mb, uint32_t available, int component,
   // Another thread may just write what is not available.
   if ((available & kEdgeCorner) != 0) edge.corner() = first[-step - 1];
   if ((available & kEdgeTop) != 0) std::copy_n(first - step, width, &edge.top(0));
-  for (int y = 0; y < height; ++y) edge.left(y) = first[y * step - 1];
+  if ((available & kEdgeLeft) != 0)
+    for (int y = 0; y < height; ++y) edge.left(y) = first[y * step - 1];
 }
 
 template <int N, class Pel>
@@ -76,7 +78,8 @@ uint32_t load_block_edge(const SliceMbContext<Pel>& mb, const IntraAvailability&
     else
       std::fill_n(&edge.top(N), N, edge.top(N - 1));
   }
-  for (int i = 0; i < N; ++i) edge.left(i) = left[i * left_step];
+  if (x > 0 || has_left(py))
+    for (int i = 0; i < N; ++i) edge.left(i) = left[i * left_step];
   if (corner) edge.corner() = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
 
   uint32_t available = 0;

@@ -9,6 +9,7 @@ namespace h264out {
 struct IntraAvailability {
   uint8_t parts = 0;
   bool above_right = false;
+  bool mixed_left = false;  // only one of the two macroblocks to the left is usable
 };
 template <class Pel>
 IntraAvailability intra_availability(const SliceMbContext<Pel>& mb);

@@ -1,5 +1,8 @@
 #include "slice/mb_commit.h"
 
+#include <emmintrin.h>
+
+#include <bit>
 #include <cstring>
 
 #include "slice/mb_setup.h"
@@ -11,14 +14,23 @@ constexpr uint32_t nz_bit(int block) {
   return 1u << (15 - block);
 }
 
-// Appends levels up to the last one that is not zero, and returns how many are not.
-uint8_t pack(const int16_t* levels, int count, int16_t*& out) {
-  while (count > 0 && levels[count - 1] == 0) --count;
-  uint8_t nonzero = 0;
-  for (int i = 0; i < count; ++i) nonzero = static_cast<uint8_t>(nonzero + (levels[i] != 0));
-  std::memcpy(out, levels, static_cast<size_t>(count) * sizeof(*levels));
-  out += count;
-  return nonzero;
+// Appends groups of 16 levels, from level kFirst of the first up to the last that is not zero, and returns
+// how many are not.
+template <int kGroups, int kFirst = 0>
+uint8_t pack(const int16_t* levels, int16_t*& out) {
+  uint64_t zeros = 0;
+  __m128i sums = {};
+  for (int group = 0; group < kGroups; ++group) {
+    const auto* const halves = reinterpret_cast<const __m128i*>(levels + 16 * group);
+    __m128i bytes = _mm_packs_epi16(_mm_loadu_si128(halves), _mm_loadu_si128(halves + 1));
+    if constexpr (kFirst != 0) bytes = _mm_srli_si128(bytes, kFirst);
+    zeros |= static_cast<uint64_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, __m128i{}))) << 16 * group;
+    sums = _mm_add_epi8(sums, _mm_min_epu8(bytes, _mm_set1_epi8(1)));
+  }
+  std::memcpy(out, levels + kFirst, (16 * kGroups - kFirst) * sizeof(*levels));
+  out += std::bit_width(~zeros & ~uint64_t{0} >> (64 - 16 * kGroups));
+  sums = _mm_sad_epu8(sums, __m128i{});
+  return static_cast<uint8_t>(_mm_cvtsi128_si32(sums) + _mm_extract_epi16(sums, 4));
 }
 
 // Decoding order of the 4x4 blocks (6.4.3).
@@ -30,24 +42,24 @@ template <class Pel>
 void pack_luma(const BlkCodeJob<Pel>& job, uint32_t type, bool cabac, MbInfo& info, int16_t*& out) {
   if ((type & kMbI16x16) != 0 && job.dc_nonzero) {
     info.coded_bits[0] |= 1;
-    info.total_coeff_dc[0] = pack(job.dc_levels, 16, out);
+    info.total_coeff_dc[0] = pack<1>(job.dc_levels, out);
   }
-  const int first = (type & kMbI16x16) != 0;
-  const bool t8 = (type & kMbTransform8x8) != 0;
-  for (int i = 0; i < 16; ++i) {
-    const int block = decoded_block(i);
-    if ((job.cbp >> (i >> 2) & 1) == 0) continue;
-    if (t8) {
-      // An 8x8 block marks all four of its 4x4 blocks.
+  for (uint32_t quadrants = job.cbp; quadrants != 0; quadrants &= quadrants - 1) {
+    const int q = std::countr_zero(quadrants), first = decoded_block(4 * q);
+    uint8_t* const counts = info.total_coeff[0];
+    if ((type & kMbTransform8x8) != 0) {
+      info.coded_bits[0] |= 0b110011u << (first + 1);  // all four of its 4x4 blocks
+      if (cabac) counts[first] = pack<4>(job.ac_levels + 64 * q, out);
+      for (int i = 0; i < 4 && !cabac; ++i)
+        counts[first + decoded_block(i)] = pack<1>(job.ac_levels + 64 * q + 16 * i, out);
+      continue;
+    }
+    for (int i = 0; i < 4; ++i) {
+      const int block = first + decoded_block(i);
+      if ((job.nz_mask & nz_bit(block)) == 0) continue;
+      const int16_t* const levels = job.ac_levels + 16 * block;
       info.coded_bits[0] |= 2u << block;
-      const int16_t* levels = job.ac_levels + 64 * (i >> 2);
-      if (!cabac)
-        info.total_coeff[0][block] = pack(levels + 16 * (i & 3), 16, out);
-      else if ((i & 3) == 0)
-        info.total_coeff[0][block] = pack(levels, 64, out);
-    } else if ((job.nz_mask & nz_bit(block)) != 0) {
-      info.coded_bits[0] |= 2u << block;
-      info.total_coeff[0][block] = pack(job.ac_levels + 16 * block + first, 16 - first, out);
+      counts[block] = (type & kMbI16x16) != 0 ? pack<1, 1>(levels, out) : pack<1>(levels, out);
     }
   }
 }
@@ -55,14 +67,15 @@ void pack_luma(const BlkCodeJob<Pel>& job, uint32_t type, bool cabac, MbInfo& in
 template <class Pel>
 void pack_chroma(const ChromaCodeJob<Pel>& job, int format, MbInfo& info, int16_t*& out) {
   static constexpr uint8_t kSentOrder422[8] = {0, 1, 4, 2, 3, 5, 6, 7};
-  const int blocks = format == 1 ? 4 : format == 2 ? 8 : 16;
+  const int blocks = 2 << format;
   for (int c = 0; c < 2 && job.chroma_cbp >= 16; ++c) {
     const auto& plane = job.plane[c];
     if (!plane.dc_nonzero) continue;
-    int16_t sent[8];
+    int16_t sent[16] = {};
+    if (format == 1) std::copy_n(plane.dc_levels, 4, sent);
     for (int i = 0; i < 8 && format == 2; ++i) sent[i] = plane.dc_levels[kSentOrder422[i]];
     info.coded_bits[c + 1] |= 1;
-    info.total_coeff_dc[c + 1] = pack(format == 2 ? sent : plane.dc_levels, blocks, out);
+    info.total_coeff_dc[c + 1] = pack<1>(format == 3 ? plane.dc_levels : sent, out);
   }
   for (int c = 0; c < 2 && job.chroma_cbp >= 32; ++c)
     for (int i = 0; i < blocks; ++i) {
@@ -70,8 +83,18 @@ void pack_chroma(const ChromaCodeJob<Pel>& job, int format, MbInfo& info, int16_
       const int block = format == 3 ? source : block_index(i & 1, i >> 1);
       if ((job.plane[c].ac_mask >> (blocks - 1 - source) & 1) == 0) continue;
       info.coded_bits[c + 1] |= 2u << block;
-      info.total_coeff[c + 1][block] = pack(job.plane[c].ac_levels + 16 * source + 1, 15, out);
+      info.total_coeff[c + 1][block] = pack<1, 1>(job.plane[c].ac_levels + 16 * source, out);
     }
+}
+
+template <class Pel>
+int16_t* pack_samples(const SliceMbContext<Pel>& mb, MbInfo& info, int16_t* out) {
+  std::memset(info.total_coeff, 16, sizeof(info.total_coeff));
+  std::memset(info.total_coeff_dc, 16, sizeof(info.total_coeff_dc));
+  out = std::copy_n(mb.source[0], 256, out);
+  for (int c = 1; c < 3 && mb.chroma_format != 0; ++c)
+    out = std::copy_n(mb.source[c], mb.chroma_width() * mb.chroma_height(), out);
+  return out;
 }
 
 // Which lists a quadrant uses: 0 list 0, 1 list 1, 2 both.
@@ -95,15 +118,18 @@ uint8_t mb_type(const SliceMbContext<Pel>& mb, const CodedCandidate<Pel>& c, uin
   }
   const int first = mb.is_b ? 23 : mb.is_p ? 6 : 0;
   if ((c.type & kMbINxN) != 0) return static_cast<uint8_t>(first);
+  if ((c.type & kMbIPcm) != 0) return static_cast<uint8_t>(first + 25);
   return static_cast<uint8_t>(first + 1 + c.luma.mode16x16 + 4 * (cbp >> 4) + ((cbp & 15) != 0 ? 12 : 0));
 }
 
 void write_vector_differences(const InterCandidate& inter, MbInfo& info) {
-  for (int list = 0; list < 2; ++list)
-    for (int q = 0; q < 4; ++q) {
-      if (inter.motion.ref[list][q] < 0) continue;
-      const MotionVector v = inter.motion.mv[list][q], p = inter.predictor[list][q];
-      info.mvd[list][q] = {static_cast<int16_t>(v.x - p.x), static_cast<int16_t>(v.y - p.y)};
+  for (const Part& part : parts_of(inter.shape))
+    for (int list = 0; list < 2; ++list) {
+      const int first = part.quadrant();
+      if (inter.motion.ref[list][first] < 0) continue;
+      const MotionVector v = inter.motion.mv[list][first], p = inter.predictor[list][first];
+      const MotionVector difference = {static_cast<int16_t>(v.x - p.x), static_cast<int16_t>(v.y - p.y)};
+      for (const int q : part.corners()) info.mvd[list][q] = difference;
     }
 }
 
@@ -120,13 +146,14 @@ template <class Pel>
 int16_t* write_syntax(const SliceMbContext<Pel>& mb, const CodedCandidate<Pel>& c, MbInfo& info,
                       int16_t* levels) {
   const bool skipped = (c.type & kMbSkip) != 0, intra = (c.type & kMbIntra) != 0;
+  const bool pcm = (c.type & kMbIPcm) != 0;
   info = {};
   info.flags = mb.flags | c.type;
-  info.cbp = skipped ? 0 : static_cast<uint8_t>(c.luma.job.cbp | c.chroma.job.chroma_cbp);
+  info.cbp = skipped || pcm ? 0 : static_cast<uint8_t>(c.luma.job.cbp | c.chroma.job.chroma_cbp);
   if (mb.chroma_format == 0) info.cbp &= 15;
   info.mb_type = mb_type(mb, c, info.cbp);
   info.part_shape = intra ? kPart16x16 : c.inter.shape;
-  info.chroma_pred_mode = intra && mb.chroma_format != 0 ? c.chroma.intra_mode : 0;
+  info.chroma_pred_mode = intra && !pcm && mb.chroma_format != 0 ? c.chroma.intra_mode : 0;
   info.qp = static_cast<int8_t>(mb.qp);
   info.mb_a = locate(mb, -1, 0).address;
   info.mb_b = locate(mb, 0, -1).address;
@@ -144,6 +171,7 @@ int16_t* write_syntax(const SliceMbContext<Pel>& mb, const CodedCandidate<Pel>& 
   if ((c.type & (kMbInterLarge | kMbInter8x8)) != 0) write_vector_differences(c.inter, info);
 
   if (skipped) return levels;
+  if (pcm) return pack_samples(mb, info, levels);
   pack_luma(c.luma.job, c.type, mb.quant4x4.cabac, info, levels);
   if (mb.chroma_format != 0) pack_chroma(c.chroma.job, mb.chroma_format, info, levels);
   return levels;
@@ -163,8 +191,10 @@ int16_t* commit(SliceMbContext<Pel>& mb, int16_t* levels) {
   else
     std::memcpy(motion.mv, best.inter.motion.mv, sizeof(motion.mv));
 
-  copy_out(mb, 0, best.luma.job.recon);
-  for (int c = 0; c < 2 && mb.chroma_format != 0; ++c) copy_out(mb, c + 1, best.chroma.job.plane[c].recon);
+  const bool pcm = (best.type & kMbIPcm) != 0;
+  copy_out(mb, 0, pcm ? mb.source[0] : best.luma.job.recon);
+  for (int c = 0; c < 2 && mb.chroma_format != 0; ++c)
+    copy_out(mb, c + 1, pcm ? mb.source[c + 1] : best.chroma.job.plane[c].recon);
   if (mb.on.trial_coding) mb.rate_start = mb.rate_best;
   return levels;
 }

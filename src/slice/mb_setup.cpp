@@ -4,43 +4,11 @@
 
 #include "h264/mbaff_neighbours.h"
 #include "h264/quant_constants.h"
-#include "settings/video_types.h"
+#include "slice/level_rates.h"
 #include "slice/source_cleanup.h"
 
 namespace h264out {
 namespace {
-
-DecisionSwitches switches(const CodingParams& params, const EncPicture& picture) {
-  const InternalSettings& s = params.settings;
-  const bool reference = picture.is(kPicReference);
-  // 2: in pictures that are not referred to.
-  const auto in_force = [&](int32_t setting) { return setting == 2 ? !reference : setting != 0; };
-  const bool intra = picture.type == kPictureI;
-  DecisionSwitches on;
-  on.fast_intra = in_force(s.FastIntraDecision);
-  on.fast_inter = in_force(s.FastInterDecision);
-  on.fast_partitions = in_force(s.FastSBME);
-  on.fast_references = in_force(s.FastMRME);
-  on.trial_coding = s.RDOMode == 3 || (s.RDOMode == 2 && reference);
-  on.hadamard = in_force(s.HadamardTransform);
-  on.chroma_hadamard = on.hadamard && params.seq.chroma_format_idc != 0;
-  on.subpel = s.SubPelMode != 3 ? s.SubPelMode : reference ? 2 : 1;
-  on.partitions = video_type_has(s.VideoType, kTypeShallowPartitions) ? 1 : s.SubBlockMode;
-  on.intra16x16 = (intra ? s.EnableIntra_16x16 : s.EnableInter_16x16) != 0;
-  on.intra8x8 = (intra ? s.EnableIntra_8x8 : s.EnableInter_8x8) != 0;
-  on.intra4x4 = (intra ? s.EnableIntra_4x4 : s.EnableInter_4x4) != 0;
-  on.transform8x8 = s.TransformType >= 1;
-  on.transform4x4 = s.TransformType <= 1;
-  // Where vectors are whole samples, speed is what counts: one transform will do.
-  if (on.subpel == 0 && on.fast_inter && on.fast_intra && on.transform8x8) {
-    on.transform4x4 = false;
-    on.intra4x4 &= intra || !on.intra8x8;
-  }
-  // Intra refresh needs at least one kind.
-  if (!on.intra16x16 && !on.intra8x8 && !on.intra4x4)
-    (s.TransformType == 2 ? on.intra8x8 : on.intra16x16) = true;
-  return on;
-}
 
 // Slices are runs of addresses, so what lies before the slice is another one's.
 template <class Pel>
@@ -64,6 +32,32 @@ Pel* plane_row(const Planes& planes, int component, ptrdiff_t stride, int line) 
   return planes.plane<Pel>(component) + line * stride;
 }
 
+// The rows of a macroblock are too many streams for the processor to foresee, and what other threads have
+// written is far away. A cache line holds a row of several macroblocks, so each asks for its share of the
+// lines ahead. Inlined, since the compiler drops calls that do nothing else.
+template <class Pel>
+[[gnu::always_inline]] inline void prefetch(const SliceMbContext<Pel>& mb, int column) {
+  constexpr int kLine = 64 / sizeof(Pel);
+  const Planes& recon = mb.picture->recon->planes;
+  const Planes* planes[4] = {&mb.picture->source_planes, &recon};
+  for (int list = 0; list < mb.lists(); ++list) planes[2 + list] = &mb.refs->list[list][0]->planes;
+  for (int c = 0; c < (mb.chroma_format == 0 ? 1 : 2); ++c) {
+    const int component = c + c * (column % 2), height = c == 0 ? 16 : mb.chroma_height(),
+              rows = height * 16 / kLine;
+    const ptrdiff_t ahead = mb.recon[component] - recon.plane<Pel>(component) + kLine + (32 >> c) +
+                            ((column >> c) * rows & (height - 1)) * mb.step[c];
+    for (int i = 0; i < 2 + mb.lists(); ++i)
+      for (int y = 0; y < rows; ++y)
+        __builtin_prefetch(planes[i]->plane<Pel>(component) + ahead + y * mb.step[c]);
+  }
+  for (const int32_t address : {mb.address + 4, mb.neighbour[kMbB] + 3}) {
+    const auto* const info = reinterpret_cast<const char*>(mb.records.info.data() + address);
+    for (size_t i = 0; i < sizeof(MbInfo); i += 64) __builtin_prefetch(info + i);
+    __builtin_prefetch(mb.motion + address);
+    __builtin_prefetch(mb.records.hints.data() + address);
+  }
+}
+
 }  // namespace
 
 template <class Pel>
@@ -77,7 +71,7 @@ void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const Sli
   mb.slice_index = slice_index;
   mb.syntax = syntax;
   mb.motion = picture.recon->motion;
-  mb.on = switches(params, picture);
+  mb.on = decision_switches(picture);
   mb.metric = mb.on.hadamard ? &mb.pixel->satd : &mb.pixel->sad;
   mb.is_p = picture.type == kPictureP;
   mb.is_b = picture.type >= kPictureB;
@@ -87,11 +81,11 @@ void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const Sli
   mb.max_luma = (1 << params.settings.BitDepthLuma) - 1;
   mb.max_chroma = (1 << params.settings.BitDepthChroma) - 1;
 
-  // The largest size that A.3.1 allows, with some room where the rates are only modelled.
+  // A.3.1 allows 128 bits more. CABAC needs more room: its contexts are known only when it writes.
   static constexpr int kChromaSamples[4] = {0, 128, 256, 512};
   const int raw_bits =
       256 * params.settings.BitDepthLuma + kChromaSamples[mb.chroma_format] * params.settings.BitDepthChroma;
-  mb.bit_cap = static_cast<uint32_t>(mb.on.trial_coding ? raw_bits : raw_bits * 105 / 100);
+  mb.bit_cap = static_cast<uint32_t>(syntax.cabac ? raw_bits * 11 / 12 : raw_bits);
 
   const bool cabac = picture.pps->entropy_coding_mode_flag;
   const bool small_levels = !cabac && params.seq.profile_idc < 100;
@@ -102,10 +96,11 @@ void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const Sli
     quant->max_dc_level = small_levels ? kMaxDcLevelPrefix15 : kMaxLevel;
   }
   mb.qp = -1;
-  if (mb.on.trial_coding)
-    mb.rate_start.emplace(mb.syntax);
-  else
-    mb.rate_start.reset();
+  mb.rate_start.reset();
+  if (mb.on.trial_coding) mb.rate_start.emplace(syntax);
+  if (mb.on.levels_by_rate)
+    estimate_level_rates(mb.level_rates, cabac_init_contexts(syntax.type == kSliceI, syntax.qp),
+                         picture.is_field());
 }
 
 template <class Pel>
@@ -143,36 +138,27 @@ void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair)
     mb.pixel->copy.strided[cell_width[c] >> 3](mb.source[component], from[component], cell_width[c],
                                                mb.step[c], height[c]);
   }
+  prefetch(mb, column);
+  if (mb.on.levels_by_rate && mb.on.trial_coding && mb.syntax.cabac)
+    estimate_level_rates(mb.level_rates, mb.rate_start->contexts, mb.field);
   clean_source(mb);
 }
 
 template <class Pel>
 void set_qp(SliceMbContext<Pel>& mb, int qp) {
-  // 2^(k / 6), rounded, for QPs from 12 on.
-  static constexpr uint8_t kPredictionLambda[40] = {1,  1,  1,  1,  2,  2,  2,  2,  3,  3,  3,  4,  4,  4,
-                                                    5,  6,  6,  7,  8,  9,  10, 11, 13, 14, 16, 18, 20, 23,
-                                                    25, 29, 32, 36, 40, 45, 51, 57, 64, 72, 81, 91};
   const CodingParams& params = *mb.params;
   const InternalSettings& settings = params.settings;
   qp = std::clamp(qp, 0, 51);
   if (qp == mb.qp) return;
   mb.qp = qp;
-  mb.lambda_me = motion_lambda(qp);
-  const int lambda = mb.on.hadamard ? kPredictionLambda[std::max(qp - 12, 0)] : mb.lambda_me;
-  mb.lambda_pred = mb.on.hadamard ? 2 * lambda : lambda;
-  const auto smaller = [&](uint32_t cost) { return mb.on.fast_partitions ? cost * 170 >> 8 : cost >> 1; };
-  mb.me_stop_cap[0] = 64u * static_cast<uint32_t>(mb.lambda_me);
-  mb.pred_stop_cost[0] = std::min(64u * static_cast<uint32_t>(lambda), 200u);
-  for (int size = 1; size < 3; ++size) {
-    mb.me_stop_cap[size] = smaller(mb.me_stop_cap[size - 1]);
-    mb.pred_stop_cost[size] = smaller(mb.pred_stop_cost[size - 1]);
-  }
-
-  // Pictures that others are predicted from deserve more bits.
-  mb.lambda_mode = CodingParams::lambda[static_cast<size_t>(qp)];
+  // Pictures that others are predicted from deserve more bits. Errors grow with the depth of their samples.
   const bool precious = mb.is_b ? false : mb.is_p ? settings.BFramesCount > 0 : settings.MaxIntraPeriod != 1;
-  if (precious) mb.lambda_mode = 2 * mb.lambda_mode / 3;
-  mb.cost_floor = 6u * static_cast<uint32_t>(mb.lambda_mode);
+  const int lambda = CodingParams::lambda[static_cast<size_t>(qp)] << 2 * params.seq.bit_depth_luma_minus8;
+  mb.lambda_mode = params.seq.qpprime_y_zero_transform_bypass_flag ? 1 : precious ? 2 * lambda / 3 : lambda;
+  mb.lambda_sad = static_cast<uint32_t>(std::sqrt(16.0 * mb.lambda_mode));
+  mb.lambda_pred = mb.on.hadamard ? 3 * mb.lambda_sad : mb.lambda_sad;
+  // In units of a level it does not depend on the QP. Chroma has the finer levels.
+  mb.quant4x4.lambda = mb.quant8x8.lambda = precious || mb.is_b ? 22 : 28;
 
   const QuantSlice slice = mb.is_b ? QuantSlice::b : mb.is_p ? QuantSlice::p : QuantSlice::i;
   const QuantTables& tables =
@@ -182,6 +168,7 @@ void set_qp(SliceMbContext<Pel>& mb, int qp) {
   for (int c = 0; c < 2 && mb.chroma_format != 0; ++c) {
     tables.select_chroma(mb.quant_chroma[c], c, chroma_qp(*mb.picture, c, qp), slice,
                          mb.picture->coarse_chroma);
+    mb.quant_chroma[c].lambda = mb.quant4x4.lambda * 3 / 2;
     mb.quant_chroma[c].chroma_set = slice != QuantSlice::i;
   }
 }

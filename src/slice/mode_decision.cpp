@@ -6,68 +6,41 @@
 #include "slice/inter_coding.h"
 #include "slice/inter_prediction.h"
 #include "slice/intra_candidates.h"
+#include "slice/intra_edges.h"
 #include "slice/mb_setup.h"
-#include "slice/motion_search.h"
 #include "slice/rd_cost.h"
 
 namespace h264out {
 namespace {
 
 template <class Pel>
-bool has_levels(const LumaCandidate<Pel>& luma) {
-  return luma.job.cbp != 0;
+bool has_levels(const SliceMbContext<Pel>& mb) {
+  return mb.luma.best().job.cbp != 0 || (mb.chroma_format != 0 && mb.chroma.best().job.chroma_cbp != 0);
 }
 
-// Whether it is worth it to search the parts of the macroblock by themselves.
-template <class Pel>
-bool is_worth_parting(const SliceMbContext<Pel>& mb) {
-  return !mb.on.fast_partitions || mb.best_cost >= (16 * mb.cost_floor) << mb.is_b;
-}
+// A macroblock that takes less gains too little by sixteen modes.
+constexpr uint32_t kBitsWorth4x4 = 80;
+
+struct IntraKinds {
+  bool whole, of8x8, of4x4;
+};
 
 template <class Pel>
-void decide_inter_fast(SliceMbContext<Pel>& mb) {
-  const WholeChoice choice = choose_inter_16x16(mb);
-  code_inter(mb, choice == WholeChoice::kDerived);
-  if (choice == WholeChoice::kEither) {
-    take_derived(mb);
-    code_inter(mb, true);
-  }
-  if (mb.on.partitions > 0 && has_levels(mb.luma.best()) && is_worth_parting(mb) && choose_partitions(mb))
-    code_inter(mb, false);
+bool intra_is_allowed(const SliceMbContext<Pel>& mb) {
+  // Some decoders predict 4:2:2 chroma wrongly from half a column, whatever the mode.
+  return mb.on.intra_by_choice &&
+         !(mb.mbaff && mb.field && mb.chroma_format == 2 && intra_availability(mb).mixed_left);
 }
 
+// After inter prediction, intra candidates are tried only where it did badly. `detail` is what the luma
+// differs from the means of its 4x4 blocks.
 template <class Pel>
-void decide_inter(SliceMbContext<Pel>& mb) {
-  if (try_derived(mb)) code_inter(mb, true);
-  WholeSearch search;
-  if (4 * mb.cost_floor <= mb.best_cost && search_whole(mb, search)) {
-    for (int list = 0; list < mb.lists(); ++list)
-      if (try_list(mb, search, list)) code_inter(mb, false);
-    if (mb.is_b && try_both_lists(mb, search)) code_inter(mb, false);
-  }
-  if (mb.on.partitions == 0 || mb.cost_floor > mb.best_cost || !is_worth_parting(mb)) return;
-  for (int shape = mb.on.partitions == 1 ? kPart8x16 : kPart8x8; shape >= kPart16x8; --shape)
-    if (try_partitions(mb, static_cast<PartShape>(shape))) code_inter(mb, false);
-}
-
-// After inter prediction, intra candidates are tried only where it did badly.
-template <class Pel>
-bool intra_is_worth_trying(const SliceMbContext<Pel>& mb) {
-  if (!mb.on.intra16x16 && !mb.on.intra8x8 && !mb.on.intra4x4) return false;
-  if (!mb.on.fast_intra || (!mb.is_p && !mb.is_b)) return true;
+bool intra_is_worth_trying(const SliceMbContext<Pel>& mb, uint32_t detail) {
+  if (!mb.on.fast_intra) return true;
   if (sizeof(Pel) == 2 && mb.picture->source->type_request == kRequestWeighted) return true;
-  static constexpr uint32_t kChromaSamples[4] = {0, 64, 128, 256};
-  const InternalSettings& settings = mb.params->settings;
-  const uint32_t chroma = kChromaSamples[mb.chroma_format];
-  if (2 * (chroma * static_cast<uint32_t>(settings.BitDepthChroma) +
-           128u * static_cast<uint32_t>(settings.BitDepthLuma)) <
-      mb.best_bits)
-    return true;
-  const bool residual =
-      mb.luma.best().job.cbp != 0 || (mb.chroma_format != 0 && mb.chroma.best().job.chroma_cbp != 0);
-  if (!residual && mb.best_distortion < 128 + chroma) return false;
-  const auto detail = static_cast<int64_t>(mb.pixel->deviation4x4(mb.source[0]));
-  return (detail - 2048) * 32 < static_cast<int64_t>(mb.best_cost);
+  if (mb.best_bits > mb.bit_cap) return true;
+  if (!has_levels(mb) && (mb.on.hasty || mb.best_distortion < 192)) return false;
+  return (mb.best_pred_cost >> 2 * mb.on.hadamard) > detail * (mb.on.hasty ? 11 : 4) / 16;
 }
 
 template <class Pel>
@@ -78,7 +51,7 @@ bool neighbours_are_inter(const SliceMbContext<Pel>& mb) {
 }
 
 template <class Pel>
-void decide_intra(SliceMbContext<Pel>& mb) {
+void decide_intra(SliceMbContext<Pel>& mb, IntraKinds kinds) {
   // A decoder takes the intra lists for intra macroblocks, whatever the slice.
   const uint8_t chroma_set = mb.quant_chroma[0].chroma_set;
   if (mb.params->settings.UseScalingMatrix != 0)
@@ -93,16 +66,56 @@ void decide_intra(SliceMbContext<Pel>& mb) {
     }
     return evaluate(mb, type, intra_luma_cost(mb, type), *chroma);
   };
-  const auto hopeless = [&] {
-    return mb.on.fast_intra && mb.best_bits < kNoCost && !has_levels(mb.luma.best());
+  // Smaller blocks are tried as long as there are levels to save, and the larger ones came near the best.
+  const auto worth_parting = [&] {
+    return !mb.on.fast_intra || mb.best_bits == kNoCost || mb.luma.best().job.cbp != 0;
   };
-  const bool far = mb.on.intra16x16 && choose_intra_16x16(mb) && !compare(kMbI16x16);
-  if (!(mb.on.fast_intra && far && neighbours_are_inter(mb))) {
-    if (mb.on.intra8x8 && !hopeless() && choose_intra_nxn<Pel, 8>(mb)) compare(kMbINxN | kMbTransform8x8);
-    if (mb.on.intra4x4 && !hopeless() && choose_intra_nxn<Pel, 4>(mb)) compare(kMbINxN);
+  bool promising = true;
+  if (kinds.whole && choose_intra_16x16(mb, kinds.of8x8 || kinds.of4x4)) {
+    const uint32_t cost = compare(kMbI16x16);
+    promising = !mb.on.fast_intra || cost <= raised(mb.best_cost, 21) || !neighbours_are_inter(mb);
   }
+  if (promising && kinds.of8x8 && worth_parting()) {
+    const uint32_t cost = choose_intra_nxn<Pel, 8>(mb) ? compare(kMbINxN | kMbTransform8x8) : 0;
+    promising = !mb.on.fast_intra || (cost <= raised(mb.best_cost, 8) && mb.best_bits > kBitsWorth4x4);
+  }
+  if (promising && kinds.of4x4 && worth_parting() && choose_intra_nxn<Pel, 4>(mb)) compare(kMbINxN);
   for (QuantParams& quant : mb.quant_chroma) quant.chroma_set = chroma_set;
   if ((mb.best_type & kMbIntra) != 0) mb.chroma.keep();
+}
+
+// Returns whether intra candidates should follow.
+template <class Pel>
+bool decide_inter_first(SliceMbContext<Pel>& mb) {
+  const bool allowed = intra_is_allowed(mb);
+  const uint32_t detail = allowed && mb.on.fast_intra ? mb.pixel->deviation4x4(mb.source[0]) : 0;
+  // In haste, motion that predicts much worse than the means of the blocks is not even coded.
+  const bool may_give_up = allowed && mb.on.hasty && !mb.on.hadamard;
+  decide_inter(mb, may_give_up ? detail * 3 / 2 + pred_cost_of(mb, 40) : kNoCost);
+  if (mb.best_type != 0) return allowed && intra_is_worth_trying(mb, detail);
+  mb.best_pred_cost = kNoCost;
+  return true;
+}
+
+// How much care goes into the levels and the intra modes of the candidates that follow.
+template <class Pel>
+void set_care(SliceMbContext<Pel>& mb, bool careful) {
+  mb.intra_trials = careful ? mb.on.effort.intra_trials : 1;
+  for (QuantParams* quant : {&mb.quant4x4, &mb.quant8x8, &mb.quant_chroma[0], &mb.quant_chroma[1]})
+    quant->rates = careful && mb.on.levels_by_rate ? &mb.level_rates : nullptr;
+}
+
+// Fast decisions take care of their winner alone.
+template <class Pel>
+void code_best_with_care(SliceMbContext<Pel>& mb) {
+  if (!has_levels(mb)) return;
+  const uint32_t type = mb.best_type;
+  set_care(mb, true);
+  mb.best_cost = kNoCandidate;
+  if ((type & kMbIntra) == 0) return code_inter_again(mb);
+  mb.best_pred_cost = mb.best_bits = kNoCost;
+  const bool large = (type & kMbTransform8x8) != 0;
+  decide_intra(mb, {(type & kMbI16x16) != 0, large, (type & kMbINxN) != 0 && !large});
 }
 
 // Pictures that rate control has given up: nothing is sent but that they are skipped.
@@ -128,7 +141,7 @@ void skip(SliceMbContext<Pel>& mb) {
 template <class Pel>
 void decide(SliceMbContext<Pel>& mb) {
   mb.best_type = 0;
-  mb.best_cost = 0x3FFFFFFF;
+  mb.best_cost = kNoCandidate;
   mb.best_bits = mb.best_distortion = mb.best_pred_cost = kNoCost;
   for (LumaCandidate<Pel>* luma : {&mb.luma.trial(), &mb.luma.best()}) luma->job.src = mb.source[0];
   for (ChromaCandidate<Pel>* chroma : {&mb.chroma.trial(), &mb.chroma.best()})
@@ -136,17 +149,14 @@ void decide(SliceMbContext<Pel>& mb) {
   MbSearchHint& hint = mb.records.hints[static_cast<size_t>(mb.address)];
   hint = {{}, kNoCost};
 
-  if (mb.is_p || mb.is_b) begin_search(mb);
-  if (mb.picture->skip_picture) return skip(mb);
-  if ((mb.is_p || mb.is_b) && !mb.force_intra) {
-    if (mb.on.fast_inter)
-      decide_inter_fast(mb);
-    else
-      decide_inter(mb);
-    hint.best_cost = mb.best_pred_cost >> (2 * mb.on.hadamard);
-    if (!intra_is_worth_trying(mb)) return;
-  }
-  decide_intra(mb);
+  if (mb.picture->skip_picture && mb.lists() > 0) return skip(mb);
+  set_care(mb, mb.on.trial_coding);
+  const bool intra_only = mb.lists() == 0 || mb.force_intra;
+  if (intra_only || decide_inter_first(mb))
+    decide_intra(mb, {mb.on.intra16x16, mb.on.intra8x8, mb.on.intra4x4});
+  // None of the kinds that are allowed was possible here.
+  if (mb.best_type == 0) decide_intra(mb, {.whole = true, .of8x8 = false, .of4x4 = false});
+  if (mb.on.levels_by_rate && !mb.on.trial_coding) code_best_with_care(mb);
 }
 
 template void decide(SliceMbContext<uint8_t>&);

@@ -3,76 +3,72 @@
 namespace h264out {
 namespace {
 
+// In order counts; below 0 for a reference that is shown later.
 template <class Pel>
-void add(SliceMbContext<Pel>& mb, int list, MotionVector quarter, uint32_t cost) {
-  SearchStart& start = mb.start[list][0];
-  if (start.count == 8) return;
-  mb.min_neighbour_cost = start.count > 1 ? std::min(mb.min_neighbour_cost, cost) : cost;
-  const MotionVector v = mb.window.clamped(quarter.x / 4, quarter.y / 4);
-  for (int i = 0; i < start.count; ++i)
-    if (start.vector[i] == v) return;
-  start.vector[start.count++] = v;
+int distance_of(const SliceMbContext<Pel>& mb, int list, int ref) {
+  return mb.picture->poc - mb.refs->list[list][ref]->poc;
 }
 
-// Further references: things have moved on at the same speed.
+// Things move on at the same speed.
+MotionVector scaled(MotionVector v, int to, int from) {
+  if (from == 0) return v;
+  const int factor = std::clamp(256 * to / from, -2048, 2048);
+  return {static_cast<int16_t>(v.x * factor >> 8), static_cast<int16_t>(v.y * factor >> 8)};
+}
+
+// Nothing to the right and below has been searched in this picture yet, but it has in the reference.
 template <class Pel>
-void extrapolate(SliceMbContext<Pel>& mb, int list, int references) {
-  const SearchStart& first = mb.start[list][0];
-  for (int r = 1; r < std::min(references, 4); ++r) {
-    SearchStart& start = mb.start[list][r];
-    start.count = first.count;
-    for (int i = 0; i < first.count; ++i) {
-      const MotionVector before = r == 1 ? MotionVector{} : mb.start[list][r - 1].vector[i];
-      start.vector[i] = mb.window.clamped(before.x + first.vector[i].x, before.y + first.vector[i].y);
-    }
+void add_earlier_motion(const SliceMbContext<Pel>& mb, SearchStarts& starts, int list) {
+  if (mb.mbaff) return;
+  const DpbPicture& picture = *mb.refs->list[mb.is_b][0];
+  const int32_t width = mb.syntax.width, count = mb.params->mb_map.area >> mb.field;
+  for (const int32_t address : {mb.address + 1, mb.address + width}) {
+    if (address >= count || picture.motion[address].ref_idx[0][0] != 0) continue;
+    const MotionVector v = picture.motion[address].mv[0][0];
+    starts.add(mb.is_b ? scaled(v, distance_of(mb, list, 0), distance_of(mb, 0, 0) - distance_of(mb, 1, 0))
+                       : v);
   }
-}
-
-template <class Pel>
-void finish(SliceMbContext<Pel>& mb) {
-  const RefLists& refs = *mb.refs;
-  const int field_pairs = mb.mbaff && mb.field ? 2 : 1;
-  const int past = refs.candidates[0] * field_pairs, future = refs.candidates[1] * field_pairs;
-  const int near0 = std::min<int>(past, refs.count[0]);
-  extrapolate(mb, 0, near0);
-  // Pictures on the other side of the current one say nothing about the speed.
-  for (int r = std::max(near0, 1); r < std::min<int>(refs.count[0], 4); ++r) mb.start[0][r] = mb.start[0][0];
-  if (!mb.is_b) return;
-  const int near1 = std::min<int>(future, refs.count[1]);
-  extrapolate(mb, 1, near1);
-  for (int r = std::max(near1, 1); r < std::min<int>(refs.count[1], 4); ++r)
-    mb.start[1][r] = mb.start[0][r - near1];
 }
 
 }  // namespace
 
 template <class Pel>
-void choose_starts_16x16(SliceMbContext<Pel>& mb) {
-  for (int list = 0; list < mb.lists(); ++list) {
-    mb.start[list][0].vector[0] = {};  // the search puts its predictor there
-    mb.start[list][0].count = 1;
-    for (const int32_t neighbour : mb.neighbour) {
-      if (neighbour < 0) continue;
-      const MbSearchHint& hint = mb.records.hints[static_cast<size_t>(neighbour)];
-      add(mb, list, hint.mv16x16[list], hint.best_cost);
-    }
+SearchStarts choose_starts(const SliceMbContext<Pel>& mb, const Part& part, int list, int ref,
+                           const VectorPredictors& neighbours, MotionVector predictor) {
+  SearchStarts starts(mb.window);
+  starts.add(predictor);
+  if (mb.params->settings.SearchRange == 0) return starts;
+  for (const NeighbourMotion* n : {&neighbours.a, &neighbours.b, &neighbours.c})
+    if (n->ref == ref) starts.add(n->mv);
+  if (!part.is_whole()) {
+    const Match& whole = mb.whole[list][ref];
+    if (whole.ref >= 0) starts.add(whole.vector);
+    return starts;
   }
-  finish(mb);
+  starts.add({});
+  const int before = ref > 0 ? list : 0;
+  if (const Match& found = mb.whole[before][mb.best_ref[before]]; (ref > 0 || list > 0) && found.ref >= 0)
+    starts.add(scaled(found.vector, distance_of(mb, list, ref), distance_of(mb, before, found.ref)));
+  if (ref > 0) return starts;
+  for (const int32_t address : {mb.neighbour[kMbA], mb.neighbour[kMbB], mb.neighbour[kMbC]})
+    if (address >= 0) starts.add(mb.records.hints[static_cast<size_t>(address)].mv16x16[list]);
+  if (!mb.on.hasty) add_earlier_motion(mb, starts, list);
+  return starts;
 }
 
 template <class Pel>
-void choose_starts_partitions(SliceMbContext<Pel>& mb) {
-  const MbSearchHint& own = mb.records.hints[static_cast<size_t>(mb.address)];
-  for (int list = 0; list < mb.lists(); ++list) {
-    mb.start[list][0].count = std::min(mb.start[list][0].count, 4);
-    add(mb, list, own.mv16x16[list], mb.min_neighbour_cost);
-  }
-  finish(mb);
+uint32_t expected_cost(const SliceMbContext<Pel>& mb) {
+  uint32_t least = kNoCost;
+  for (const int32_t address : {mb.neighbour[kMbA], mb.neighbour[kMbB], mb.neighbour[kMbC]})
+    if (address >= 0) least = std::min(least, mb.records.hints[static_cast<size_t>(address)].best_cost);
+  const uint32_t noise = (mb.on.fast_inter ? 5 : 1) * mb.lambda_sad;
+  return least == kNoCost ? noise : noise + raised(least, mb.on.fast_inter ? 40 : 0);
 }
 
-#define H264OUT_INSTANTIATE(Pel)                           \
-  template void choose_starts_16x16(SliceMbContext<Pel>&); \
-  template void choose_starts_partitions(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pel)                                                         \
+  template SearchStarts choose_starts(const SliceMbContext<Pel>&, const Part&, int, int, \
+                                      const VectorPredictors&, MotionVector);            \
+  template uint32_t expected_cost(const SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

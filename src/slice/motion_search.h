@@ -1,25 +1,32 @@
 #pragma once
 
 #include "slice/mb_context.h"
+#include "slice/motion_candidates.h"
 
 namespace h264out {
-
-// Where a partition was found in the references of a list, in whole samples. Reference -1: nowhere.
-struct WholeSampleMatch {
-  MotionVector vector{};
-  int ref = -1;
-  uint32_t sad = kNoCost;
-  uint32_t vector_cost = 0;
-};
 
 // Sets the vectors that the macroblock may have, and forgets what was found for the last one.
 template <class Pel>
 void begin_search(SliceMbContext<Pel>& mb);
 
-// Finds the best whole-sample vector of a partition in each list. mb.predictor holds its predictions, and the
-// starting vectors have been chosen: see motion_candidates.h.
+// Whether the macroblock may have a vector that no search has found. The first reference can always stand
+// still.
 template <class Pel>
-void search_partition(SliceMbContext<Pel>& mb, int x8, int y8, int width8, int height8,
-                      WholeSampleMatch found[2]);
+bool is_allowed(const SliceMbContext<Pel>& mb, MotionVector v, int ref) {
+  const MotionVector whole = rounded(v);
+  if (((v.x | v.y) & 3) != 0) return mb.centres.holds(whole.x, whole.y);
+  return mb.window.holds(whole.x, whole.y) || (ref == 0 && v == MotionVector{});
+}
+
+// About what a reference index takes more than the first one, in 1 / 8 of a bit.
+constexpr uint32_t reference_bits(int ref) {
+  return ref == 0 ? 0 : static_cast<uint32_t>(12 + 8 * ref);
+}
+
+// The best whole-sample vector of a partition in a reference, by sums of absolute differences. The search
+// looks further afield if the best start costs more than `expected`.
+template <class Pel>
+Match search_whole_samples(const SliceMbContext<Pel>& mb, const Part& part, int list, int ref,
+                           MotionVector predictor, const SearchStarts& starts, uint32_t expected);
 
 }  // namespace h264out

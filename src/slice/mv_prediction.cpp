@@ -3,94 +3,36 @@
 #include <cstdlib>
 
 #include "slice/mb_setup.h"
+#include "slice/motion_search.h"
 
 namespace h264out {
 namespace {
 
-// Motion of a neighbouring block, as the current macroblock sees it.
-struct Neighbour {
-  bool available = false;
-  int ref = -1;
-  MotionVector mv{};
-};
+// The blocks around a macroblock that its partitions are predicted from, in mb.beside.
+enum { kLeft0, kLeft1, kAbove0, kAbove1, kAboveRight, kAboveLeft0, kAboveLeft1, kBeside };
+constexpr struct {
+  int8_t x, y;
+} kBesideAt[kBeside] = {{-1, 0}, {-1, 8}, {0, -1}, {8, -1}, {16, -1}, {-1, -1}, {-1, 7}};
 
-struct Neighbours {
-  Neighbour a, b, c;
-};
-
-template <class Pel>
-Neighbour motion_at(const SliceMbContext<Pel>& mb, const BlockLocation& at, int list) {
-  if (at.address < 0) return {};
-  const int quadrant = (at.x >> 1) + (at.y & 2);
-  if (at.address == mb.address) return {true, mb.parts.ref[list][quadrant], mb.parts.mv[list][quadrant]};
-  const MbMotion& other = mb.motion[at.address];
-  Neighbour n{true, other.ref_idx[list][quadrant], other.mv[list][quadrant]};
-  if (!mb.mbaff || n.ref < 0) return n;
-  const bool field = (other.flags & kMbField) != 0;
-  if (mb.field && !field) {
-    n.mv.y = static_cast<int16_t>(n.mv.y / 2);
-    n.ref *= 2;
-  } else if (!mb.field && field) {
-    n.mv.y = static_cast<int16_t>(n.mv.y * 2);
-    n.ref >>= 1;
-  }
-  return n;
+// Between field and frame macroblocks, vectors and references change their unit.
+void adapt(NeighbourMotion& n, bool to_field) {
+  if (n.ref < 0) return;
+  n.mv.y = static_cast<int16_t>(to_field ? n.mv.y / 2 : n.mv.y * 2);
+  n.ref = static_cast<int8_t>(to_field ? n.ref * 2 : n.ref >> 1);
 }
 
-int median(int a, int b, int c) {
+int16_t median(int16_t a, int16_t b, int16_t c) {
   return std::max(std::min(a, b), std::min(std::max(a, b), c));
-}
-
-MotionVector median(const Neighbours& n) {
-  return {static_cast<int16_t>(median(n.a.mv.x, n.b.mv.x, n.c.mv.x)),
-          static_cast<int16_t>(median(n.a.mv.y, n.b.mv.y, n.c.mv.y))};
-}
-
-MotionVector predict(const Neighbours& n, int ref) {
-  const bool a = n.a.ref == ref, b = n.b.ref == ref, c = n.c.ref == ref;
-  if (a + b + c != 1) return median(n);
-  return a ? n.a.mv : b ? n.b.mv : n.c.mv;
-}
-
-// Locations of the neighbours of a partition; an unavailable one above right is replaced by the one above
-// left.
-struct PartitionNeighbours {
-  BlockLocation a, b, c;
-};
-
-template <class Pel>
-PartitionNeighbours around(const SliceMbContext<Pel>& mb, int x8, int y8, int width8) {
-  const int x = 8 * x8, y = 8 * y8, right = x + 8 * width8;
-  PartitionNeighbours around{locate(mb, x - 1, y), locate(mb, x, y - 1), {}};
-  // Inside the macroblock only what has been decided already can be used.
-  if (y8 == 0 || right == 8) around.c = locate(mb, right, y - 1);
-  if (around.c.address < 0) around.c = locate(mb, x - 1, y - 1);
-  return around;
-}
-
-template <class Pel>
-Neighbours read(const SliceMbContext<Pel>& mb, const PartitionNeighbours& at, int list) {
-  Neighbours n{motion_at(mb, at.a, list), motion_at(mb, at.b, list), motion_at(mb, at.c, list)};
-  if (!n.b.available && !n.c.available && n.a.available) n.b = n.c = n.a;
-  return n;
-}
-
-// Vectors that point too far outside are left to the search, which stays in its window.
-template <class Pel>
-bool reachable(const SliceMbContext<Pel>& mb, MotionVector v) {
-  return mb.reach.holds(v.x / 4, v.y / 4, 5);
 }
 
 template <class Pel>
 void derive_p_skip(SliceMbContext<Pel>& mb) {
-  const PartitionNeighbours at = around(mb, 0, 0, 2);
-  const Neighbours n = read(mb, at, 0);
-  const Neighbour a = motion_at(mb, at.a, 0), b = motion_at(mb, at.b, 0);
-  const auto still = [](const Neighbour& m) {
-    return !m.available || (m.ref == 0 && m.mv == MotionVector{});
+  const auto still = [](const NeighbourMotion& n) {
+    return !n.available || (n.ref == 0 && n.mv == MotionVector{});
   };
-  mb.derived.set_list(0, 0, 2, 2, still(a) || still(b) ? MotionVector{} : predict(n, 0), 0);
-  mb.derived.set_list(1, 0, 2, 2, {}, -1);
+  const bool zero = still(mb.beside[0][kLeft0]) || still(mb.beside[0][kAbove0]);
+  mb.derived.set(0, kWholeMb, zero ? MotionVector{} : predictors_of(mb, mb.derived, kWholeMb, 0).of(0), 0);
+  mb.derived.set(1, kWholeMb, {}, -1);
 }
 
 int smaller_reference(int a, int b) {
@@ -130,26 +72,21 @@ bool colocated_is_still(const SliceMbContext<Pel>& mb, int quadrant) {
 
 template <class Pel>
 bool derive_direct(SliceMbContext<Pel>& mb) {
-  const PartitionNeighbours at = around(mb, 0, 0, 2);
   int ref[2];
-  MotionVector vector[2] = {};
+  bool depends_on_colocated = false;
   for (int list = 0; list < 2; ++list) {
-    const Neighbour c = motion_at(mb, at.c, list);
-    ref[list] = smaller_reference(
-        smaller_reference(motion_at(mb, at.a, list).ref, motion_at(mb, at.b, list).ref), c.ref);
-    if (ref[list] >= 0) vector[list] = predict(read(mb, at, list), ref[list]);
+    const VectorPredictors n = predictors_of(mb, mb.derived, kWholeMb, list);
+    ref[list] = smaller_reference(smaller_reference(n.a.ref, n.b.ref), n.c.ref);
+    const MotionVector vector = ref[list] >= 0 ? n.of(ref[list]) : MotionVector{};
+    if (ref[list] >= 0 && !is_allowed(mb, vector, ref[list])) return false;
+    mb.derived.set(list, kWholeMb, vector, ref[list]);
+    depends_on_colocated |= ref[list] == 0 && vector != MotionVector{};
   }
-  if (ref[0] < 0 && ref[1] < 0) {
-    mb.derived = {};
-    return true;
-  }
-  for (int q = 0; q < 4; ++q) {
-    const bool still = colocated_is_still(mb, q);
-    for (int list = 0; list < 2; ++list) {
-      const MotionVector v = ref[list] < 0 || (ref[list] == 0 && still) ? MotionVector{} : vector[list];
-      if (!(v == MotionVector{}) && !reachable(mb, v)) return false;
-      mb.derived.set_list(list, q, 1, 1, v, std::max(ref[list], -1));
-    }
+  if (ref[0] < 0 && ref[1] < 0) mb.derived = {};
+  for (int q = 0; q < 4 && depends_on_colocated; ++q) {
+    if (!colocated_is_still(mb, q)) continue;
+    for (int list = 0; list < 2; ++list)
+      if (ref[list] == 0) mb.derived.mv[list][q] = {};
   }
   return true;
 }
@@ -157,27 +94,58 @@ bool derive_direct(SliceMbContext<Pel>& mb) {
 }  // namespace
 
 template <class Pel>
-void predict_vectors(SliceMbContext<Pel>& mb, int x8, int y8, int width8, int height8) {
-  const PartitionNeighbours at = around(mb, x8, y8, width8);
-  for (int list = 0; list < mb.lists(); ++list) {
-    const Neighbours n = read(mb, at, list);
-    const Neighbour* preferred = width8 == height8 ? nullptr
-                                 : width8 == 2     ? (y8 == 0 ? &n.b : &n.a)
-                                                   : (x8 == 0 ? &n.a : &n.c);
-    for (int ref = 0; ref < mb.refs->count[list]; ++ref)
-      mb.predictor[list][ref] = preferred && preferred->ref == ref ? preferred->mv : predict(n, ref);
+void read_neighbour_motion(SliceMbContext<Pel>& mb) {
+#pragma GCC unroll 7
+  for (int i = 0; i < kBeside; ++i) {
+    const BlockLocation at = locate(mb, kBesideAt[i].x, kBesideAt[i].y);
+    if (at.address < 0) {
+      mb.beside[0][i] = mb.beside[1][i] = {};
+      continue;
+    }
+    const MbMotion& other = mb.motion[at.address];
+    const int quadrant = (at.x >> 1) + (at.y & 2);
+    for (int list = 0; list < 2; ++list) {
+      mb.beside[list][i] = {other.mv[list][quadrant], other.ref_idx[list][quadrant], true};
+      if (mb.mbaff && mb.field != ((other.flags & kMbField) != 0)) adapt(mb.beside[list][i], mb.field);
+    }
   }
+}
+
+MotionVector VectorPredictors::of(int ref) const {
+  if (first_choice.available && first_choice.ref == ref) return first_choice.mv;
+  const bool in_a = a.ref == ref, in_b = b.ref == ref, in_c = c.ref == ref;
+  if (in_a + in_b + in_c == 1) return in_a ? a.mv : in_b ? b.mv : c.mv;
+  return {median(a.mv.x, b.mv.x, c.mv.x), median(a.mv.y, b.mv.y, c.mv.y)};
+}
+
+template <class Pel>
+VectorPredictors predictors_of(const SliceMbContext<Pel>& mb, const Motion& decided, const Part& part,
+                               int list) {
+  const NeighbourMotion* const beside = mb.beside[list];
+  const auto inside = [&](int q) { return NeighbourMotion{decided.mv[list][q], decided.ref[list][q], true}; };
+  const int q = part.quadrant(), right = part.x8 + part.width8;
+  VectorPredictors n;
+  n.a = part.x8 == 0 ? beside[kLeft0 + part.y8] : inside(q - 1);
+  n.b = part.y8 == 0 ? beside[kAbove0 + part.x8] : inside(q - 2);
+  n.c = part.y8 == 0 ? beside[kAbove0 + right] : right == 1 ? inside(1) : NeighbourMotion{};
+  if (!n.c.available)
+    n.c = part.x8 == 0 ? beside[kAboveLeft0 + part.y8] : part.y8 == 0 ? beside[kAbove0] : inside(0);
+  if (!n.b.available && !n.c.available && n.a.available) n.b = n.c = n.a;
+  if (part.width8 > part.height8) n.first_choice = part.y8 == 0 ? n.b : n.a;
+  if (part.width8 < part.height8) n.first_choice = part.x8 == 0 ? n.a : n.c;
+  return n;
 }
 
 template <class Pel>
 bool derive_skip_motion(SliceMbContext<Pel>& mb) {
   if (mb.is_b) return derive_direct(mb);
   derive_p_skip(mb);
-  return reachable(mb, mb.derived.mv[0][0]);
+  return is_allowed(mb, mb.derived.mv[0][0], 0);
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                           \
-  template void predict_vectors(SliceMbContext<Pel>&, int, int, int, int); \
+#define H264OUT_INSTANTIATE(Pel)                                                                        \
+  template void read_neighbour_motion(SliceMbContext<Pel>&);                                            \
+  template VectorPredictors predictors_of(const SliceMbContext<Pel>&, const Motion&, const Part&, int); \
   template bool derive_skip_motion(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

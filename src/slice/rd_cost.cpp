@@ -1,32 +1,22 @@
 #include "slice/rd_cost.h"
 
-#include "slice/bit_lengths.h"
 #include "slice/mb_commit.h"
+#include "slice/motion_search.h"
 
 namespace h264out {
 namespace {
 
-uint32_t saturated(uint64_t cost) {
-  return static_cast<uint32_t>(std::min<uint64_t>(cost, kNoCost));
-}
-
-template <class Pel>
-uint32_t cost_of(const SliceMbContext<Pel>& mb, uint32_t bits, uint32_t distortion) {
-  return saturated(uint64_t{static_cast<uint32_t>(mb.lambda_mode)} * bits + uint64_t{16} * distortion);
-}
-
 template <class Pel>
 uint32_t motion_bits(const SliceMbContext<Pel>& mb, const InterCandidate& inter) {
-  static constexpr uint8_t kFirstQuadrants[4] = {0b0001, 0b0101, 0b0011, 0b1111};
-  int bits = 0;
+  uint32_t bits = 0;
   for (int list = 0; list < mb.lists(); ++list)
-    for (int q = 0; q < 4; ++q) {
-      const int ref = inter.motion.ref[list][q];
-      if ((kFirstQuadrants[inter.shape] >> q & 1) == 0 || ref < 0) continue;
-      const MotionVector v = inter.motion.mv[list][q], p = inter.predictor[list][q];
-      bits += se_bits(v.x - p.x) + se_bits(v.y - p.y) + 2 * ref_bits(ref);
+    for (const Part& part : parts_of(inter.shape)) {
+      const int q = part.quadrant(), ref = inter.motion.ref[list][q];
+      if (ref >= 0)
+        bits +=
+            mb.tools->vector_bits(inter.motion.mv[list][q], inter.predictor[list][q]) + reference_bits(ref);
     }
-  return kRateUnit * static_cast<uint32_t>(bits);
+  return bits;
 }
 
 template <class Pel>
@@ -42,9 +32,9 @@ uint32_t intra_mode_bits(const LumaCandidate<Pel>& luma, bool transform8x8) {
 // Everything but levels, in 1 / kRateUnit. The constants are what CABAC spends on natural pictures.
 template <class Pel>
 uint32_t header_bits(const SliceMbContext<Pel>& mb, uint32_t type) {
-  static constexpr uint8_t kShapes[2][4] = {{36, 52, 60, 60}, {52, 92, 100, 176}};
+  static constexpr uint8_t kShapes[2][4] = {{28, 44, 52, 56}, {44, 84, 92, 168}};
   if ((type & kMbSkip) != 0) return 8;
-  if ((type & kMbDirect) != 0) return 64;
+  if ((type & kMbDirect) != 0) return 48;
   if ((type & (kMbInterLarge | kMbInter8x8)) != 0)
     return kShapes[mb.is_b][mb.inter.trial().shape] + motion_bits(mb, mb.inter.trial());
   const uint32_t announced = mb.is_b ? 48 : 0;  // intra macroblocks are rare there
@@ -59,7 +49,7 @@ uint32_t counted_bits(SliceMbContext<Pel>& mb, uint32_t type) {
   write_syntax(mb, CodedCandidate<Pel>{type, mb.luma.trial(), mb.chroma.trial(), mb.inter.trial()}, info,
                levels);
   mb.rate_trial = mb.rate_start;
-  return std::max(1u, count_macroblock_bits(mb.syntax, *mb.rate_trial, info, mb.address, levels));
+  return count_macroblock_bits(mb.syntax, *mb.rate_trial, info, mb.address, levels);
 }
 
 // What looks smooth is hard to tell from film grain that was lost: such candidates count as worse than they
@@ -130,25 +120,24 @@ void keep(SliceMbContext<Pel>& mb, uint32_t type, uint32_t cost, uint32_t bits, 
 }
 
 template <class Pel>
-bool evaluate(SliceMbContext<Pel>& mb, uint32_t type, const PartCost& luma, const PartCost& chroma) {
+uint32_t evaluate(SliceMbContext<Pel>& mb, uint32_t type, const PartCost& luma, const PartCost& chroma) {
   const uint32_t distortion = with_grain_penalty(mb, type, luma.distortion) + chroma.distortion;
-  const uint32_t floor = (type & kMbSkip) != 0 ? static_cast<uint32_t>(mb.lambda_mode) : mb.cost_floor;
-  if (mb.best_cost <= cost_of(mb, 0, distortion) + floor) return false;
-  const uint32_t bits = mb.on.trial_coding
-                            ? counted_bits(mb, type)
-                            : (luma.bits + chroma.bits + header_bits(mb, type) + kRateUnit / 2) / kRateUnit;
+  const uint32_t modelled = luma.bits + chroma.bits + header_bits(mb, type);
+  // Trial coding seldom finds much less than the model.
+  const uint32_t least = cost_of(mb, modelled * 7 / 8, distortion);
+  if (mb.on.trial_coding && mb.best_cost <= least) return least;
+  const uint32_t bits = mb.on.trial_coding ? counted_bits(mb, type) : modelled;
   const uint32_t cost = cost_of(mb, bits, distortion);
-  if (mb.best_cost <= cost) return mb.best_cost > cost / 4 * 3;
-  keep(mb, type, cost, bits, distortion);
-  return true;
+  if (cost < mb.best_cost) keep(mb, type, cost, (bits + kRateUnit / 2) / kRateUnit, distortion);
+  return cost;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                            \
-  template void luma_level_bits(const SliceMbContext<Pel>&, bool, uint32_t[4]);             \
-  template PartCost chroma_cost(const SliceMbContext<Pel>&);                                \
-  template PartCost intra_luma_cost(const SliceMbContext<Pel>&, uint32_t);                  \
-  template bool evaluate(SliceMbContext<Pel>&, uint32_t, const PartCost&, const PartCost&); \
-  template void keep(SliceMbContext<Pel>&, uint32_t, uint32_t, uint32_t, uint32_t);         \
+#define H264OUT_INSTANTIATE(Pel)                                                                \
+  template void luma_level_bits(const SliceMbContext<Pel>&, bool, uint32_t[4]);                 \
+  template PartCost chroma_cost(const SliceMbContext<Pel>&);                                    \
+  template PartCost intra_luma_cost(const SliceMbContext<Pel>&, uint32_t);                      \
+  template uint32_t evaluate(SliceMbContext<Pel>&, uint32_t, const PartCost&, const PartCost&); \
+  template void keep(SliceMbContext<Pel>&, uint32_t, uint32_t, uint32_t, uint32_t);             \
   template void take_prediction(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

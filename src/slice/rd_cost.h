@@ -6,14 +6,19 @@
 
 namespace h264out {
 
-// Rates are modelled in eighths of a bit.
-inline constexpr uint32_t kRateUnit = 8;
-
 // Rate and squared error of a part of a candidate.
 struct PartCost {
   uint32_t bits = 0;  // in 1 / kRateUnit
   uint32_t distortion = 0;
 };
+
+// Rate and distortion in one figure.
+template <class Pel>
+uint32_t cost_of(const SliceMbContext<Pel>& mb, uint32_t bits, uint32_t distortion) {
+  const uint64_t cost =
+      uint64_t{static_cast<uint32_t>(mb.lambda_mode)} * bits / kRateUnit + uint64_t{16} * distortion;
+  return static_cast<uint32_t>(std::min<uint64_t>(cost, kNoCost));
+}
 
 // Whether a residual that takes so many bits lowers the cost.
 template <class Pel>
@@ -35,10 +40,9 @@ template <class Pel>
 PartCost intra_luma_cost(const SliceMbContext<Pel>& mb, uint32_t type);
 
 // Compares the candidate at hand, whose parts cost as much as given, with the best so far, and keeps it if it
-// is better. `type`: the MbFlags that it brings. Returns false if it was far from that: then its relatives
-// need no trial.
+// is better. `type`: the MbFlags that it brings. Returns its cost.
 template <class Pel>
-bool evaluate(SliceMbContext<Pel>& mb, uint32_t type, const PartCost& luma, const PartCost& chroma);
+uint32_t evaluate(SliceMbContext<Pel>& mb, uint32_t type, const PartCost& luma, const PartCost& chroma);
 
 // Makes the luma candidate at hand the best one.
 template <class Pel>

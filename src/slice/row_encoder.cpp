@@ -4,6 +4,7 @@
 #include "slice/mb_commit.h"
 #include "slice/mb_setup.h"
 #include "slice/mode_decision.h"
+#include "slice/rd_cost.h"
 
 namespace h264out {
 namespace {
@@ -36,17 +37,55 @@ int mapped_qp(const SliceMbContext<Pel>& mb, int column, int row) {
                         : qp;
 }
 
+// A lossless sequence has no transform, so levels are of no use: a macroblock is either predicted exactly, or
+// sent as it is.
+template <class Pel>
+void decide_without_loss(SliceMbContext<Pel>& mb) {
+  set_qp(mb, 0);
+  decide(mb);
+  const BlkCodeJob<Pel>& luma = mb.luma.best().job;
+  const ChromaCodeJob<Pel>& chroma = mb.chroma.best().job;
+  const int chroma_samples = mb.chroma_format != 0 ? mb.chroma_width() * mb.chroma_height() : 0;
+  bool exact = luma.cbp == 0 && !luma.dc_nonzero && std::equal(luma.recon, luma.recon + 256, mb.source[0]);
+  for (int c = 0; c < 2 && chroma_samples != 0; ++c)
+    exact = exact && chroma.chroma_cbp == 0 &&
+            std::equal(mb.source[c + 1], mb.source[c + 1] + chroma_samples, chroma.plane[c].recon);
+  if (exact || (mb.picture->skip_picture && mb.lists() != 0)) return;
+  mb.best_type = kMbIPcm;
+  mb.best_bits = 256u * mb.syntax.bit_depth_luma + 2u * chroma_samples * mb.syntax.bit_depth_chroma;
+}
+
+// Near the cap, modelled rates are not good enough.
+template <class Pel>
+uint32_t bits_to_cap(const SliceMbContext<Pel>& mb) {
+  if (mb.on.trial_coding || mb.best_bits < mb.bit_cap * 2 / 3) return mb.best_bits;
+  int16_t levels[kMbCoeffs444];
+  MbInfo info;
+  write_syntax(mb, CodedCandidate<Pel>{mb.best_type, mb.luma.best(), mb.chroma.best(), mb.inter.best()}, info,
+               levels);
+  MbRateState state(mb.syntax);
+  return count_macroblock_bits(mb.syntax, state, info, mb.address, levels) / kRateUnit;
+}
+
+template <class Pel>
+void decide_under_cap(SliceMbContext<Pel>& mb, int qp) {
+  for (;;) {
+    set_qp(mb, qp);
+    decide(mb);
+    const uint32_t bits = bits_to_cap(mb);
+    if (bits <= mb.bit_cap || mb.qp == 51 || mb.picture->skip_picture) return;
+    // The further above the cap, the larger the step.
+    qp = mb.qp + (bits > mb.bit_cap * 9 / 8 ? 8 : bits > mb.bit_cap * 33 / 32 ? 3 : 1);
+  }
+}
+
 template <class Pel>
 int16_t* encode_macroblock(SliceMbContext<Pel>& mb, int qp, RowTotals& totals, int16_t* levels) {
-  set_qp(mb, qp);
-  decide(mb);
-  // The further above the cap, the larger the step.
-  while (mb.best_bits > mb.bit_cap && mb.qp < 51 && !mb.picture->skip_picture) {
-    const int step = mb.best_bits > mb.bit_cap * 9 / 8 ? 8 : mb.best_bits > mb.bit_cap * 33 / 32 ? 3 : 1;
-    set_qp(mb, mb.qp + step);
-    decide(mb);
-  }
-  totals.bits += mb.best_bits;
+  if (mb.params->seq.qpprime_y_zero_transform_bypass_flag)
+    decide_without_loss(mb);
+  else
+    decide_under_cap(mb, qp);
+  if (!mb.picture->skip_picture) totals.bits += mb.best_bits;
   totals.qp_sum += static_cast<uint32_t>(mb.qp);
   totals.min_qp = std::min(totals.min_qp, static_cast<uint32_t>(mb.qp));
   totals.max_qp = std::max(totals.max_qp, static_cast<uint32_t>(mb.qp));

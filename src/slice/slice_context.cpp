@@ -138,9 +138,9 @@ SliceCtx::~SliceCtx() = default;
 void SliceCtx::start(const EncPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
   info_.type = picture.type;
-  info_.qp = picture.qp;
-  info_.alpha_offset = filter_offset(settings, settings.AlphaC0Offset, picture.qp);
-  info_.beta_offset = filter_offset(settings, settings.BetaOffset, picture.qp);
+  info_.qp = picture.params->seq.qpprime_y_zero_transform_bypass_flag ? 0 : picture.qp;
+  info_.alpha_offset = filter_offset(settings, settings.AlphaC0Offset, info_.qp);
+  info_.beta_offset = filter_offset(settings, settings.BetaOffset, info_.qp);
   report_ = {};
   nal_ = slice_nal_header(picture);
 }
@@ -151,7 +151,6 @@ void SliceCtx::analyse(const EncPicture& picture, const SliceTools& tools) {
     analyse_rows(picture, tools, *workers8_);
   else
     analyse_rows(picture, tools, *workers16_);
-  fill_filter_info(picture);
 }
 
 template <class Pel>
@@ -159,6 +158,7 @@ void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, 
   const bool mbaff = picture.params->seq.mb_adaptive_frame_field_flag;
   const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
   std::pmr::vector<RowTotals> totals(static_cast<size_t>(info_.rows), memory_);
+  std::pmr::vector<std::optional<int>> last_qp(totals.size(), memory_);
   const WavefrontArea area{syntax.width, info_.first_column, info_.mb_count >> mbaff};
   run_wavefront(
       pool_, area,
@@ -167,8 +167,14 @@ void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, 
         begin_picture(*mb, picture, tools, info_, index_, syntax);
         totals[static_cast<size_t>(row.index())] = encode_row(*mb, row, levels_of_row(row.index()));
         workers.put_back(std::move(mb));
+        last_qp[static_cast<size_t>(row.index())] = fill_filter_info(picture, row.index(), info_.qp, true);
       },
       memory_);
+  // Each row has taken the slice's QP for the one that it begins with.
+  for (int row = 0, qp = info_.qp; row < info_.rows; ++row) {
+    if (qp != info_.qp) fill_filter_info(picture, row, qp, false);
+    qp = last_qp[static_cast<size_t>(row)].value_or(qp);
+  }
   for (const RowTotals& row : totals) {
     report_.bits += row.bits;
     report_.analysis.qp_sum += row.qp_sum;
@@ -177,41 +183,49 @@ void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, 
   }
 }
 
+int32_t SliceCtx::first_mb_of_row(const CodingParams& params, int row) const {
+  const int unit = params.seq.mb_adaptive_frame_field_flag ? 2 : 1;
+  const int32_t before = (row * params.mb_map.aligned_width - info_.first_column) * unit;
+  return info_.first_mb + std::clamp(before, 0, info_.mb_count);
+}
+
 // A macroblock that sends no QP has that of the one before it.
-void SliceCtx::fill_filter_info(const EncPicture& picture) {
+std::optional<int> SliceCtx::fill_filter_info(const EncPicture& picture, int slice_row, int qp,
+                                              bool whole_row) {
   const CodingParams& params = *picture.params;
   const bool mbaff = params.seq.mb_adaptive_frame_field_flag;
-  const int width = params.mb_map.aligned_width;
-  int qp = info_.qp;
-  for (int32_t address = info_.first_mb; address < info_.first_mb + info_.mb_count; ++address) {
+  const int width = params.mb_map.aligned_width, row = info_.first_row + slice_row;
+  const int32_t end = first_mb_of_row(params, slice_row + 1);
+  std::optional<int> sent;
+  for (int32_t address = first_mb_of_row(params, slice_row); address < end && (whole_row || !sent);
+       ++address) {
     const MbInfo& mb = records_.info[static_cast<size_t>(address)];
     MbFilterInfo& filter = records_.filter[static_cast<size_t>(address)];
     const bool field_pair = mbaff && (mb.flags & kMbField) != 0;
-    const int cell = mbaff ? address >> 1 : address, row = cell / width, bottom = mbaff ? address & 1 : 0;
-    if ((mb.flags & kMbI16x16) != 0 || mb.cbp != 0) qp = mb.qp;
+    const int cell = mbaff ? address >> 1 : address, bottom = mbaff ? address & 1 : 0;
+    if ((mb.flags & kMbI16x16) != 0 || mb.cbp != 0) sent = qp = mb.qp;
     filter.qp = static_cast<int8_t>(qp);
     filter.qp_cb = static_cast<int8_t>(chroma_qp(picture, 0, qp));
     filter.qp_cr = static_cast<int8_t>(chroma_qp(picture, 1, qp));
     filter.has_residual = mb.cbp != 0 || mb.total_coeff_dc[0] != 0;
     filter.list_set = static_cast<uint8_t>(field_pair ? 1 + bottom : picture.is_field());
-    filter.x = static_cast<uint16_t>(16 * (cell % width));
+    filter.x = static_cast<uint16_t>(16 * (cell - row * width));
     const int line =
         mbaff ? 32 * row + (field_pair ? bottom : 16 * bottom) : (16 * row) << picture.is_field();
     filter.y = static_cast<uint16_t>(line);
   }
+  return sent;
 }
 
 void SliceCtx::write(const EncPicture& picture) {
   const CodingParams& params = *picture.params;
-  const int unit = params.seq.mb_adaptive_frame_field_flag ? 2 : 1;
   const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
   bits_reset(data_);
   nal_write_slice_header(data_, slice_header_setup(picture, info_), params.seq, *picture.pps, nal_);
   SliceDataWriter writer(syntax, data_);
   int32_t address = info_.first_mb;
-  const int32_t end = info_.first_mb + info_.mb_count;
-  for (int row = 0, column = info_.first_column; row < info_.rows; ++row, column = 0) {
-    const int32_t row_end = std::min(end, address + (syntax.width - column) * unit);
+  for (int row = 0; row < info_.rows; ++row) {
+    const int32_t row_end = first_mb_of_row(params, row + 1);
     const int16_t* levels = levels_of_row(row);
     while (address < row_end) levels = writer.write_macroblock(address++, levels);
   }

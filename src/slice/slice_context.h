@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <memory_resource>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -57,6 +58,7 @@ class SliceCtx {
 
   // Both run as pool tasks, one at a time for a slice; the slices of a picture run side by side. The
   // picture's references, QP, QP map and parameters are final, and its recon is written by analyse() alone.
+  // An auxiliary picture comes with the parameters of a 4:0:0 sequence, and with alpha planes as its luma.
   void analyse(const EncPicture& picture, const SliceTools& tools);
   void write(const EncPicture& picture);
 
@@ -72,7 +74,10 @@ class SliceCtx {
   template <class Pel>
   void analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pel>& workers);
   void start(const EncPicture& picture);
-  void fill_filter_info(const EncPicture& picture);
+  int32_t first_mb_of_row(const CodingParams& params, int row) const;
+  // For a row that begins with `qp`: all of it, or as far as that QP counts. Returns the last QP sent there,
+  // if any.
+  std::optional<int> fill_filter_info(const EncPicture& picture, int slice_row, int qp, bool whole_row);
   int16_t* levels_of_row(int row) { return levels_.data() + static_cast<size_t>(row) * levels_per_row_; }
 
   const int index_;

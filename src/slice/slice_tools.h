@@ -11,9 +11,6 @@
 
 namespace h264out {
 
-// Lambda of motion vectors in sums of absolute differences, by QP.
-int motion_lambda(int qp);
-
 // Coefficients of an 8x8 block up to `high` lose some of their size, and those below `low` all of it.
 struct DenoiseThresholds {
   DenoiseThresholds(int strength, int bit_depth);
@@ -24,18 +21,22 @@ struct DenoiseThresholds {
 struct SliceTools {
   SliceTools(const CodingParams& params, std::pmr::memory_resource* memory);
 
-  // The cost of a difference of whole samples in one component, from -kMaxVectorDifference to
-  // kMaxVectorDifference. `weight_class` 0 to 3: the dearer a macroblock, the less its vectors count.
-  static constexpr int kMaxVectorDifference = 1022;
-  const uint8_t* vector_costs(int qp, int weight_class) const;
+  // About what a component of a vector takes, in 1 / 8 of a bit: a table by its value, for that of its
+  // predictor.
+  const uint8_t* component_bits(int predicted) const {
+    return difference_bits_ + kMaxVectorDifference - predicted;
+  }
+  uint32_t vector_bits(MotionVector v, MotionVector predictor) const {
+    return component_bits(predictor.x)[v.x] + component_bits(predictor.y)[v.y];
+  }
 
   std::pmr::vector<QuantTables> quant;         // by pic_parameter_set_id
   std::pmr::vector<MotionVector> coarse_grid;  // whole samples, around the zero vector
   const DenoiseThresholds denoise_luma, denoise_chroma;
 
  private:
-  static constexpr int kRow = 2 * kMaxVectorDifference + 1;
-  std::pmr::vector<uint8_t> vector_costs_;
+  static constexpr int kMaxVectorDifference = 2 * 4 * 516;  // across the largest search window
+  uint8_t difference_bits_[2 * kMaxVectorDifference + 1];
 };
 
 }  // namespace h264out

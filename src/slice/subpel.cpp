@@ -2,19 +2,17 @@
 
 #include <array>
 
-#include "slice/bit_lengths.h"
 #include "slice/inter_prediction.h"
+#include "slice/motion_search.h"
 
 namespace h264out {
 namespace {
 
-constexpr MotionVector kAround[8] = {{-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {1, 0}, {-1, 1}, {0, 1}, {1, 1}};
-
 // Offsets from a whole sample, in quarter samples, reach from -3 to 3.
 constexpr int kReach = 3;
 
-// The samples of the half-sample area from which a position is made: one block, or the average of two. The
-// second offset is -1 at whole and half samples.
+// The samples of the half-sample area from which a position is made: the average of two blocks, which
+// are the same at whole and half samples.
 struct AreaBlocks {
   int16_t first, second;
 };
@@ -26,7 +24,7 @@ constexpr AreaBlocks area_blocks(int qx, int qy) {
                                 dx);
   };
   enum { kG, kRight, kBelow, kCentre };
-  if (fx % 2 == 0 && fy % 2 == 0) return {at((fx != 0) + 2 * (fy != 0), 0, 0), -1};
+  if (fx % 2 == 0 && fy % 2 == 0) return {at(fx / 2 + fy, 0, 0), at(fx / 2 + fy, 0, 0)};
   // The two nearest whole or half samples (8.4.2.2.1).
   if (fy == 0) return {at(kG, fx == 3, 0), at(kRight, 0, 0)};
   if (fx == 0) return {at(kG, 0, fy == 3), at(kBelow, 0, 0)};
@@ -42,226 +40,135 @@ constexpr auto kAreaBlocks = [] {
   return blocks;
 }();
 
+// The half-sample area of a partition around a whole-sample vector. That of the whole macroblock serves its
+// partitions too, where they have moved with it.
+template <class Pel>
+const Pel* half_sample_area(SliceMbContext<Pel>& mb, const Part& part, int list, int ref, MotionVector v) {
+  HalfSampleArea<Pel>& whole = mb.area[list];
+  const int width = 8 * part.width8, height = 8 * part.height8;
+  const int x = 8 * part.x8 + v.x - whole.vector.x, y = 8 * part.y8 + v.y - whole.vector.y;
+  if (whole.ref == ref && x >= 0 && x <= 16 - width && y >= 0 && y <= 16 - height)
+    return whole.samples + x + kAreaPitch * y;
+
+  HalfSampleArea<Pel>& area = part.is_whole() ? whole : mb.area[2];
+  area.vector = v;
+  area.ref = ref;
+  mb.pixel->fill_half_sample_area(area.samples,
+                                  reference_luma(mb, list, ref, 8 * part.x8 + v.x, 8 * part.y8 + v.y),
+                                  mb.step[0], width, height, mb.max_luma);
+  if (!mb.picture->weights.used) return area.samples;
+  // Weights before the average of two half samples are nearly weights after it.
+  const RefWeights weights = weights_of(mb, list, ref);
+  for (int column = 0; column < kAreaPitch && weights.changes_luma(); column += 16)
+    mb.pixel->weight_uni[kWidth16](area.samples + column, kAreaPitch, height + 8, weights.luma, 5,
+                                   mb.max_luma);
+  return area.samples;
+}
+
+// Measures offsets from a whole-sample vector, each of them once, and keeps the best.
 template <class Pel>
 class Refinement {
  public:
-  Refinement(SliceMbContext<Pel>& mb, int list, const WholeSampleMatch& match, int x8, int y8, int width8,
-             int height8)
-      : mb_(mb),
-        list_(list),
-        match_(match),
-        x8_(x8),
-        y8_(y8),
-        width8_(width8),
-        height8_(height8),
-        size_(width8),
-        height_(8 * height8),
-        source_(mb.source[0] + 8 * x8 + 128 * y8),
-        weights_(weights_of(mb, list, match.ref)),
-        weighted_(weights_.changes_luma()),
-        whole_(reference_luma(mb, list, match.ref, 8 * x8 + match.vector.x, 8 * y8 + match.vector.y)) {
-    const MotionVector p = mb.predictor[list][match.ref];
-    for (int d = -kReach; d <= kReach; ++d) {
-      column_bits_[d + kReach] = se_bits(4 * match.vector.x + d - p.x) + 2 * ref_bits(match.ref);
-      row_bits_[d + kReach] = se_bits(4 * match.vector.y + d - p.y);
-    }
+  // `predicted` is the offset of the predictor.
+  Refinement(SliceMbContext<Pel>& mb, const Part& part, const Pel* area, const Pel* target,
+             MotionVector predicted, uint32_t lambda)
+      : averaged_(mb.metric->averaged[part.width8]),
+        height_(8 * part.height8),
+        area_(area),
+        target_(target + part.at()),
+        column_bits_(mb.tools->component_bits(predicted.x)),
+        row_bits_(mb.tools->component_bits(predicted.y)),
+        lambda_(lambda),
+        grain_(sizeof(Pel) == 1 ? static_cast<uint32_t>(mb.params->settings.FGOStrength) : 0) {}
+
+  MotionVector best() const {
+    return {static_cast<int16_t>((best_ & 7) - kReach), static_cast<int16_t>((best_ >> 3 & 7) - kReach)};
+  }
+  uint32_t distortion() const { return (best_ >> 6) - vector_cost(best().x, best().y); }
+
+  uint32_t test(int x, int y) {
+    const auto column = static_cast<uint32_t>(x + kReach), row = static_cast<uint32_t>(y + kReach);
+    if (std::max(column, row) > 2 * kReach) return kNoCost;
+    const uint32_t index = 8 * row + column;
+    if ((tested_ >> index & 1) != 0) return costs_[index];
+    const AreaBlocks blocks = kAreaBlocks[row][column];
+    uint32_t distortion =
+        averaged_(target_, area_ + blocks.first, area_ + blocks.second, 16, kAreaPitch, height_);
+    // Quarter samples lose film grain.
+    if (grain_ != 0 && ((x | y) & 1) != 0) distortion += distortion * grain_ / 64;
+    const uint32_t cost = distortion + vector_cost(x, y);
+    tested_ |= uint64_t{1} << index;
+    best_ = std::min(best_, cost << 6 | index);
+    return costs_[index] = cost;
   }
 
-  ListPrediction run() {
-    best_.ref = match_.ref;
-    place(best_, 0, 0);
-    best_.distortion = match_.sad;
-    lowest_sad_ = match_.sad;
-    Pel* const out = mb_.prediction[list_] + 8 * x8_ + 128 * y8_;
-    if (mb_.on.hadamard) {
-      mb_.pixel->copy.strided[size_](out, whole_, 16, mb_.step[0], height_);
-      weigh(out);
-      best_.distortion = distortion(out, best_, kNoCost);
-    }
-    const int size = 4 - width8_ - height8_;
-    if (mb_.on.subpel > 0 && mb_.window.holds(match_.vector.x, match_.vector.y, 5) &&
-        mb_.pred_stop_cost[size] < best_.cost()) {
-      area_ = half_sample_area();
-      try_around(0, 0, 2);
-      if (mb_.on.subpel > 1) try_around(offset_x_, offset_y_, 1);
-    }
-    if (offset_x_ != 0 || offset_y_ != 0)
-      load(out, offset_x_, offset_y_);
-    else
-      mb_.pixel->copy.strided[size_](out, whole_, 16, mb_.step[0], height_);
-    // Two lists are combined from what they were before they were weighted.
-    mb_.plain_prediction[list_] = mb_.prediction[list_];
-    if (weighted_) {
-      Pel* const plain = mb_.unweighted[list_] + 8 * x8_ + 128 * y8_;
-      mb_.pixel->copy.strided[size_](plain, out, 16, 16, height_);
-      mb_.plain_prediction[list_] = mb_.unweighted[list_];
-      weigh(out);
-    }
-    return best_;
+  // The four points beside the best, and the corner between the better ones. Returns whether any is better.
+  bool test_around(int step) {
+    const uint32_t before = best_;
+    const auto [x, y] = best();
+    const uint32_t left = test(x - step, y), right = test(x + step, y);
+    const uint32_t above = test(x, y - step), below = test(x, y + step);
+    test(left < right ? x - step : x + step, above < below ? y - step : y + step);
+    return best_ != before;
   }
 
  private:
-  // The area of the whole macroblock serves its partitions too, where they have moved with it.
-  const Pel* half_sample_area() const {
-    HalfSampleArea<Pel>& whole = mb_.area[list_];
-    const MotionVector v = match_.vector;
-    if (width8_ + height8_ < 4) {
-      const int x = 8 * x8_ + v.x - whole.vector.x, y = 8 * y8_ + v.y - whole.vector.y;
-      if (whole.ref == match_.ref && x >= 0 && x <= 16 - 8 * width8_ && y >= 0 && y <= 16 - height_)
-        return whole.samples + x + kAreaPitch * y;
-    }
-    HalfSampleArea<Pel>& area = width8_ + height8_ == 4 ? whole : mb_.area[2];
-    area.vector = v;
-    area.ref = match_.ref;
-    mb_.pixel->fill_half_sample_area(area.samples, whole_, mb_.step[0], 8 * width8_, height_, mb_.max_luma);
-    return area.samples;
-  }
+  uint32_t vector_cost(int x, int y) const { return (column_bits_[x] + row_bits_[y]) * lambda_ >> 7; }
 
-  void place(ListPrediction& prediction, int dx, int dy) const {
-    prediction.vector = {static_cast<int16_t>(4 * match_.vector.x + dx),
-                         static_cast<int16_t>(4 * match_.vector.y + dy)};
-    prediction.vector_cost =
-        static_cast<uint32_t>((column_bits_[dx + kReach] + row_bits_[dy + kReach]) * mb_.lambda_pred);
-  }
-
-  void weigh(Pel* block) const {
-    if (weighted_) mb_.pixel->weight_uni[size_](block, 16, height_, weights_.luma, 5, mb_.max_luma);
-  }
-
-  // The unweighted prediction at an offset in quarter samples.
-  void load(Pel* out, int dx, int dy) const {
-    const AreaBlocks blocks = kAreaBlocks[dy + kReach][dx + kReach];
-    if (blocks.second < 0)
-      mb_.pixel->copy.strided[size_](out, area_ + blocks.first, 16, kAreaPitch, height_);
-    else
-      mb_.pixel->copy.average[size_](out, area_ + blocks.first, area_ + blocks.second, 16, kAreaPitch,
-                                     height_);
-  }
-
-  // Of a weighted prediction, with chroma where that counts.
-  uint32_t distortion(const Pel* block, const ListPrediction& at, uint32_t limit) const {
-    const uint32_t luma = mb_.metric->strided[size_](source_, block, 16, 16, height_);
-    if (luma >= limit) return luma;
-    const MotionVector vector[2] = {at.vector, at.vector};
-    const int ref[2] = {list_ == 0 ? match_.ref : -1, list_ == 1 ? match_.ref : -1};
-    return luma + chroma_prediction_cost(mb_, vector, ref, x8_, y8_, width8_, height8_, limit - luma);
-  }
-
-  uint32_t with_grain_penalty(uint32_t distortion, int step) const {
-    const auto strength = static_cast<uint32_t>(mb_.params->settings.FGOStrength);
-    return step == 1 && sizeof(Pel) == 1 ? distortion + distortion * strength / 64 : distortion;
-  }
-
-  void try_around(int x, int y, int step) {
-    for (const MotionVector around : kAround) {
-      const int dx = x + step * around.x, dy = y + step * around.y;
-      ListPrediction trial = best_;
-      place(trial, dx, dy);
-      if (best_.cost() <= trial.vector_cost) continue;
-      const uint32_t limit = best_.cost() - trial.vector_cost;
-      if (!measure(trial, dx, dy, step, limit) || trial.distortion >= limit) continue;
-      best_ = trial;
-      offset_x_ = dx;
-      offset_y_ = dy;
-    }
-  }
-
-  uint32_t sad_at(int dx, int dy) const {
-    const AreaBlocks blocks = kAreaBlocks[dy + kReach][dx + kReach];
-    const BlockMetric<Pel>& sad = mb_.pixel->sad;
-    if (weighted_) {
-      alignas(64) Pel block[256];
-      load(block, dx, dy);
-      weigh(block);
-      return sad.strided[size_](source_, block, 16, 16, height_);
-    }
-    if (blocks.second < 0) return sad.strided[size_](source_, area_ + blocks.first, 16, kAreaPitch, height_);
-    return sad.averaged[size_](source_, area_ + blocks.first, area_ + blocks.second, 16, kAreaPitch, height_);
-  }
-
-  bool measure(ListPrediction& trial, int dx, int dy, int step, uint32_t limit) {
-    const uint32_t sad = sad_at(dx, dy);
-    if (!mb_.on.hadamard) {
-      trial.distortion = with_grain_penalty(sad, step);
-      return true;
-    }
-    // Only what is not clearly worse by its SAD is worth a transform.
-    if (sad * (mb_.on.trial_coding ? 61 : 63) / 64 >= lowest_sad_) return false;
-    lowest_sad_ = std::min(lowest_sad_, sad);
-    alignas(64) Pel block[256];
-    load(block, dx, dy);
-    weigh(block);
-    trial.distortion = with_grain_penalty(distortion(block, trial, limit), step);
-    return true;
-  }
-
-  SliceMbContext<Pel>& mb_;
-  const int list_;
-  const WholeSampleMatch& match_;
-  const int x8_, y8_, width8_, height8_;
-  const int size_;  // BlockWidth
+  typename BlockMetric<Pel>::Averaged* const averaged_;
   const int height_;
-  const Pel* const source_;
-  const RefWeights weights_;
-  const bool weighted_;
-  const Pel* const whole_;
-  int column_bits_[2 * kReach + 1], row_bits_[2 * kReach + 1];  // of vectors by their offset
-  const Pel* area_ = nullptr;
-  ListPrediction best_;
-  int offset_x_ = 0, offset_y_ = 0;
-  uint32_t lowest_sad_ = 0;
+  const Pel* const area_;
+  const Pel* const target_;
+  const uint8_t *const column_bits_, *const row_bits_;
+  const uint32_t lambda_, grain_;
+  uint32_t best_ = UINT32_MAX;  // 64 x its cost + its index
+  uint64_t tested_ = 0;
+  uint32_t costs_[64];
 };
+
+// The distortion of a vector that stays as it is.
+template <class Pel>
+uint32_t measure(SliceMbContext<Pel>& mb, const Part& part, int list, const Match& match, const Pel* target) {
+  const int ref[2] = {list == 0 ? match.ref : -1, list == 1 ? match.ref : -1};
+  Pel* const block = mb.prediction[2];
+  predict_luma(mb, block, part, list, match.ref, match.vector);
+  combine_luma(mb, block, block, block, part, ref);
+  return mb.metric->strided[part.width8](target + part.at(), block + part.at(), 16, 16, 8 * part.height8);
+}
 
 }  // namespace
 
 template <class Pel>
-ListPrediction refine_match(SliceMbContext<Pel>& mb, int list, const WholeSampleMatch& match, int x8, int y8,
-                            int width8, int height8) {
-  if (match.ref < 0) return {};
-  return Refinement<Pel>(mb, list, match, x8, y8, width8, height8).run();
-}
-
-template <class Pel>
-uint32_t chroma_prediction_cost(SliceMbContext<Pel>& mb, const MotionVector vector[2], const int ref[2],
-                                int x8, int y8, int width8, int height8, uint32_t limit) {
-  if (!mb.on.chroma_hadamard) return 0;
-  const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2, stride = mb.chroma_width();
-  const int width = wide * width8, height = high * height8, at = wide * x8 + stride * high * y8;
-  for (int list = 0; list < 2; ++list) {
-    if (ref[list] < 0) continue;
-    Pel* const out[2] = {mb.chroma_prediction[list][0], mb.chroma_prediction[list][1]};
-    predict_chroma(mb, out, list, ref[list], vector[list], x8, y8, width8, height8);
+Match refine_match(SliceMbContext<Pel>& mb, const Part& part, int list, const Match& match, const Pel* target,
+                   uint32_t lambda) {
+  Match refined = match;
+  const MotionVector centre = rounded(match.vector);
+  if (mb.on.subpel == 0 || !mb.centres.holds(centre.x, centre.y)) {
+    refined.distortion = measure(mb, part, list, match, target);
+  } else {
+    const auto offset = [&](MotionVector v) {
+      return MotionVector{static_cast<int16_t>(v.x - 4 * centre.x), static_cast<int16_t>(v.y - 4 * centre.y)};
+    };
+    const MotionVector start = offset(match.vector), predicted = offset(match.predictor);
+    Refinement<Pel> search(mb, part, half_sample_area(mb, part, list, match.ref, centre), target, predicted,
+                           lambda);
+    search.test(start.x, start.y);
+    search.test(predicted.x, predicted.y);
+    if (target == mb.source[0] && search.best() == MotionVector{}) search.test_around(2);
+    for (int steps = mb.on.fast_inter ? 2 : 4; steps > 0 && mb.on.subpel > 1 && search.test_around(1);)
+      --steps;
+    const auto [x, y] = search.best();
+    refined.vector = {static_cast<int16_t>(4 * centre.x + x), static_cast<int16_t>(4 * centre.y + y)};
+    refined.distortion = search.distortion();
   }
-  uint32_t cost = 0;
-  for (int c = 0; c < 2 && cost < limit; ++c) {
-    Pel* const block = mb.chroma_prediction[0][c] + at;
-    combine_chroma(mb, block, block, mb.chroma_prediction[1][c] + at, ref, c, width, height, stride);
-    cost += mb.metric->strided[width >> 3](mb.source[c + 1] + at, block, stride, stride, height);
-  }
-  return cost;
+  refined.motion_cost =
+      (mb.tools->vector_bits(refined.vector, match.predictor) + reference_bits(match.ref)) * mb.lambda_pred >>
+      7;
+  return refined;
 }
 
-template <class Pel>
-uint32_t bipredict(SliceMbContext<Pel>& mb, const ListPrediction lists[2], int x8, int y8, int width8,
-                   int height8) {
-  if (lists[0].ref < 0 || lists[1].ref < 0) return kNoCost;
-  const int at = 8 * x8 + 128 * y8;
-  const int ref[2] = {lists[0].ref, lists[1].ref};
-  const MotionVector vector[2] = {lists[0].vector, lists[1].vector};
-  Pel* const out = mb.prediction[2] + at;
-  combine_luma(mb, out, mb.plain_prediction[0] + at, mb.plain_prediction[1] + at, ref, 8 * width8,
-               8 * height8);
-  const uint32_t luma = mb.metric->strided[width8](mb.source[0] + at, out, 16, 16, 8 * height8);
-  return luma + chroma_prediction_cost(mb, vector, ref, x8, y8, width8, height8, kNoCost) +
-         lists[0].vector_cost + lists[1].vector_cost;
-}
-
-#define H264OUT_INSTANTIATE(Pel)                                                                           \
-  template ListPrediction refine_match(SliceMbContext<Pel>&, int, const WholeSampleMatch&, int, int, int,  \
-                                       int);                                                               \
-  template uint32_t chroma_prediction_cost(SliceMbContext<Pel>&, const MotionVector[2], const int[2], int, \
-                                           int, int, int, uint32_t);                                       \
-  template uint32_t bipredict(SliceMbContext<Pel>&, const ListPrediction[2], int, int, int, int);
+#define H264OUT_INSTANTIATE(Pel) \
+  template Match refine_match(SliceMbContext<Pel>&, const Part&, int, const Match&, const Pel*, uint32_t);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

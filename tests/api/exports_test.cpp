@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdarg>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -35,10 +37,22 @@ void counting_free(void* block) {
 
 void print_nothing(const char*, ...) {}
 
+std::string information;
+
+void keep_information(const char* format, ...) {
+  char line[512];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(line, sizeof line, format, arguments);
+  va_end(arguments);
+  information += line;
+}
+
 HostFunction get_rc(const char* name) {
   const std::string wanted = name;
   if (wanted == "malloc") return reinterpret_cast<HostFunction>(counting_malloc);
   if (wanted == "free") return reinterpret_cast<HostFunction>(counting_free);
+  if (wanted == "inf_printf") return reinterpret_cast<HostFunction>(keep_information);
   if (wanted == "dbg_printf") return nullptr;
   return reinterpret_cast<HostFunction>(print_nothing);
 }
@@ -87,6 +101,7 @@ class Exports : public testing::Test {
 TEST_F(Exports, SessionsFollowEachOtherAndLoseNoFrame) {
   const Encoder encoder = make_encoder(settings_for_tests());
   ASSERT_TRUE(encoder);
+  EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK) << "there has been no session";
   size_t frames = 0;
   for (int session = 0; session < 2; ++session) {
     ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK);
@@ -108,6 +123,9 @@ TEST_F(Exports, ReportWhatTheHostRefuses) {
     stream_.requests_left = accepted;
     ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK);
     for (int i = 0; i < 8; ++i) put_frame(encoder, i);
+    if (accepted % 2 == 0) {
+      EXPECT_EQ(h264OutVideoFlush(encoder.get(), 0), H264OUT_ERROR);
+    }
     EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_ERROR);
   }
 }
@@ -115,13 +133,17 @@ TEST_F(Exports, ReportWhatTheHostRefuses) {
 TEST_F(Exports, SurviveAHostWithoutMemory) {
   const EncoderSettings settings = settings_for_tests();
   bool whole = false;
-  for (int mallocs = 0; !whole; mallocs += 1 + mallocs / 8) {
+  for (int mallocs = 0; !whole; ++mallocs) {
     mallocs_left = mallocs;
     const Encoder encoder = make_encoder(settings);
     if (!encoder || h264OutVideoInit(encoder.get(), &stream_, 0, nullptr) != H264OUT_OK) continue;
-    whole = true;
-    for (int i = 0; i < 4; ++i) whole = put_frame(encoder, i) == H264OUT_OK && whole;
-    whole = h264OutVideoDone(encoder.get(), 0) == H264OUT_OK && whole;
+    stream_.messages.clear();
+    size_t accepted = 0;
+    for (int i = 0; i < 4; ++i) accepted += put_frame(encoder, i) == H264OUT_OK;
+    const bool flushed = h264OutVideoFlush(encoder.get(), 0) == H264OUT_OK;
+    const bool done = h264OutVideoDone(encoder.get(), 0) == H264OUT_OK;
+    EXPECT_TRUE(access_units() == accepted || (!flushed && !done)) << mallocs << " blocks";
+    whole = accepted == 4 && done;
   }
 }
 
@@ -133,6 +155,32 @@ TEST_F(Exports, FreeAndAbortEndARunningSession) {
     if (abort) {
       EXPECT_EQ(h264OutVideoDone(encoder.get(), 1), H264OUT_OK);
     }
+  }
+}
+
+// Often before the encoder's thread has started.
+TEST_F(Exports, AbortAtOnce) {
+  const Encoder encoder = make_encoder(settings_for_tests());
+  for (int i = 0; i < 200; ++i) {
+    ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK);
+    ASSERT_EQ(h264OutVideoFlush(encoder.get(), 1), H264OUT_OK);
+    ASSERT_EQ(h264OutVideoDone(encoder.get(), 1), H264OUT_OK);
+  }
+}
+
+TEST_F(Exports, SumUpASessionWithOrWithoutFrames) {
+  EncoderSettings settings = settings_for_tests();
+  settings.write_seq_end_code = 0;  // only pictures count
+  const Encoder encoder = make_encoder(settings);
+  for (const int frames : {0, 3}) {
+    ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK);
+    for (int i = 0; i < frames; ++i) put_frame(encoder, i);
+    information.clear();
+    ASSERT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
+    const auto says = [](const std::string& text) { return information.find(text) != std::string::npos; };
+    EXPECT_TRUE(says("(incoming/encoding): " + std::to_string(frames) + "/" + std::to_string(frames)));
+    EXPECT_TRUE(says("Total size: " + std::to_string(stream_.bytes.size()) + " bytes")) << information;
+    EXPECT_FALSE(says("nan") || says("inf")) << information;
   }
 }
 

@@ -1,5 +1,7 @@
 // Host and encoder wait for each other: the host while the encoder is full, the encoder for frames that must
 // be known first. There is always one of them that can go on.
+#include <sched.h>
+
 #include <random>
 #include <string>
 
@@ -11,13 +13,13 @@ namespace {
 
 struct Flow {
   int32_t b_frames, references, parallel_pictures, scene_changes;
-  int32_t buffering, encoding_buffering, threads, fields, adaptive, leading;
+  int32_t buffering, encoding_buffering, threads, fields, adaptive, leading, frames;
 };
 
 std::string describe(const Flow& f) {
   std::string text;
   for (const int32_t value : {f.b_frames, f.references, f.parallel_pictures, f.scene_changes, f.buffering,
-                              f.encoding_buffering, f.threads, f.fields, f.adaptive, f.leading})
+                              f.encoding_buffering, f.threads, f.fields, f.adaptive, f.leading, f.frames})
     text += " " + std::to_string(value);
   return text;
 }
@@ -47,7 +49,7 @@ int frames_out(const Flow& flow, uint32_t seed) {
   EXPECT_EQ(h264OutVideoInit(encoder.get(), &stream, 0, nullptr), H264OUT_OK);
   std::minstd_rand random(seed);
   uint32_t scene = 0;
-  for (int i = 0; i < 60; ++i) {
+  for (int i = 0; i < flow.frames; ++i) {
     if (random() % 6 == 0) ++scene;
     const uint32_t wish = random() % 10 == 0 ? H264OUT_FRAME_REQUEST_IDR : 0;
     EXPECT_EQ(SmallPicture(scene, i).put(encoder.get(), wish), H264OUT_OK);
@@ -55,31 +57,47 @@ int frames_out(const Flow& flow, uint32_t seed) {
   EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
 
   int fields = 0;
-  for (const RecordingStream::Message& message : stream.messages) {
-    PictureInfoMessage picture;
-    if (message.id != H264OUT_MESSAGE_PICTURE_INFO) continue;
-    std::memcpy(&picture, message.data.data(), sizeof picture);
+  for (const auto& picture : stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
     fields += picture.frame_picture != 0 ? 2 : 1;
-  }
   return fields / 2;
 }
 
-TEST(Flow, NeverBlocks) {
-  uint32_t number = 0;
-  for (int32_t b_frames = 0; b_frames <= 7; ++b_frames)
-    for (int32_t references = 0; references <= 2; ++references)
-      for (int32_t parallel_pictures = 1; parallel_pictures <= 4; ++parallel_pictures)
-        for (int32_t scene_changes = 0; scene_changes <= 1; ++scene_changes) {
-          // The others take turns.
-          const uint32_t n = ++number;
-          const auto turn = [&](uint32_t prime, int32_t values) {
-            return static_cast<int32_t>(n * 7919 / prime % static_cast<uint32_t>(values));
-          };
-          const Flow flow{b_frames,   references,     parallel_pictures, scene_changes, turn(2, 3),
-                          turn(3, 3), 1 + turn(5, 4), turn(7, 2),        turn(11, 2),   turn(13, 2)};
-          Watchdog watchdog("flow" + describe(flow));
-          ASSERT_EQ(frames_out(flow, n), 60) << describe(flow);
-        }
+// Every order of pictures with every ring; the other settings take turns. Threads: 1 to the given number, or
+// with 0 as many as there are processors.
+void expect_all_frames(int32_t b_frames, int32_t most_threads, const std::vector<int32_t>& lengths) {
+  auto number = static_cast<uint32_t>(100 * b_frames);
+  for (int32_t references = 0; references <= 2; ++references)
+    for (int32_t parallel_pictures = 1; parallel_pictures <= 4; ++parallel_pictures)
+      for (const int32_t frames : lengths) {
+        const uint32_t n = ++number;
+        const auto turn = [&](uint32_t prime, int32_t values) {
+          return static_cast<int32_t>(n * 7919 / prime % static_cast<uint32_t>(values));
+        };
+        const int32_t threads = most_threads == 0 ? 0 : 1 + turn(5, most_threads);
+        const Flow flow{b_frames, references, parallel_pictures, turn(17, 2), turn(2, 3), turn(3, 3),
+                        threads,  turn(7, 2), turn(11, 2),       turn(13, 2), frames};
+        Watchdog watchdog("flow" + describe(flow));
+        ASSERT_EQ(frames_out(flow, n), frames) << describe(flow);
+      }
+}
+
+class Flows : public testing::TestWithParam<int32_t> {};
+INSTANTIATE_TEST_SUITE_P(BFrames, Flows, testing::Range(0, 8), testing::PrintToStringParamName());
+
+TEST_P(Flows, NeverBlock) {
+  expect_all_frames(GetParam(), 8, {1, 2, 3, 60, 100});
+}
+
+// The library counts the processors once, so this test has a single worker if it runs as a program of its
+// own.
+TEST_P(Flows, NeedOnlyOneProcessor) {
+  cpu_set_t all, one;
+  ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);
+  CPU_ZERO(&one);
+  CPU_SET(sched_getcpu(), &one);
+  ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
+  expect_all_frames(GetParam(), 0, {20});
+  sched_setaffinity(0, sizeof all, &all);
 }
 
 }  // namespace

@@ -1,10 +1,8 @@
 // A host gives coded access units of a camera format back in place of frames.
-#include <unistd.h>
+#include <algorithm>
+#include <random>
 
-#include <filesystem>
-#include <fstream>
-#include <string>
-
+#include "decoder.h"
 #include "recording_stream.h"
 #include "small_pictures.h"
 
@@ -14,74 +12,97 @@ constexpr int32_t kWidth = 1280, kHeight = 720;
 
 using Bytes = std::vector<uint8_t>;
 
-// Hashes of the pictures that an independent decoder sees. What it complains about comes first.
-std::vector<std::string> decoded_pictures(const Bytes& stream) {
-  const std::string name = testing::TempDir() + "given_access_unit" + std::to_string(getpid()) + ".264";
-  std::ofstream(name, std::ios::binary)
-      .write(reinterpret_cast<const char*>(stream.data()), static_cast<std::streamsize>(stream.size()));
-  const std::string command =
-      "ffmpeg -v warning -f h264 -i " + name + " -fps_mode passthrough -f framemd5 - 2>&1";
-  std::vector<std::string> pictures;
-  FILE* const output = popen(command.c_str(), "r");
-  for (char line[512]; std::fgets(line, sizeof line, output) != nullptr;) {
-    const std::string text = line;
-    if (text[0] != '#') pictures.push_back(text.substr(text.rfind(',') + 1));
+class CameraSession {
+ public:
+  CameraSession() {
+    EncoderSettings settings;
+    EXPECT_NE(h264OutVideoDefaultSettings(H264OUT_TYPE_P2_INTRA_100, kWidth, kHeight, 59.94,
+                                          H264OUT_PROGRESSIVE, silent_host, &settings, nullptr),
+              H264OUT_ERROR);
+    settings.num_parallel_pics = 3;
+    encoder_ = make_encoder(settings);
+    EXPECT_EQ(h264OutVideoInit(encoder_.get(), &stream, 0, nullptr), H264OUT_OK);
   }
-  pclose(output);
-  std::filesystem::remove(name);
+
+  void put(uint32_t scene) { EXPECT_EQ(SmallPicture(scene, 0).put(encoder_.get()), H264OUT_OK); }
+
+  bool give(const Bytes& unit, uint16_t type = H264OUT_EXTERNAL_ACCESS_UNIT) {
+    ExternalData data{type, 0, static_cast<uint32_t>(unit.size()), unit.data(), nullptr};
+    void* const records[] = {&data};
+    return SmallPicture(0, 0).put(encoder_.get(), H264OUT_FRAME_EXTERNAL_DATA, records) == H264OUT_OK;
+  }
+
+  std::vector<Bytes> done() {
+    EXPECT_EQ(h264OutVideoDone(encoder_.get(), 0), H264OUT_OK);
+    return stream.access_units();
+  }
+
+  RecordingStream stream;
+
+ private:
+  Encoder encoder_{nullptr, h264OutVideoFree};
+};
+
+std::vector<Bytes> pictures_of(const RecordingStream& stream) {
+  constexpr ptrdiff_t kSize = kWidth * kHeight * 4;  // 4:2:2, two bytes a sample
+  const Bytes all = decoded_pictures(stream.bytes);
+  std::vector<Bytes> pictures;
+  for (auto next = all.begin(); all.end() - next >= kSize; next += kSize)
+    pictures.emplace_back(next, next + kSize);
   return pictures;
 }
 
-// Codes frames, and for those that have one, takes the given access unit.
-std::vector<Bytes> code(const std::vector<const Bytes*>& given, uint32_t scene) {
-  EncoderSettings settings;
-  EXPECT_NE(h264OutVideoDefaultSettings(H264OUT_TYPE_P2_INTRA_100, kWidth, kHeight, 59.94,
-                                        H264OUT_PROGRESSIVE, silent_host, &settings, nullptr),
-            H264OUT_ERROR);
-  const Encoder encoder = make_encoder(settings);
-  RecordingStream stream;
-  EXPECT_EQ(h264OutVideoInit(encoder.get(), &stream, 0, nullptr), H264OUT_OK);
-  for (size_t i = 0; i < given.size(); ++i) {
-    ExternalData data{H264OUT_EXTERNAL_ACCESS_UNIT, 0, 0, nullptr, nullptr};
-    if (given[i] != nullptr) {
-      data.size = static_cast<uint32_t>(given[i]->size());
-      data.data = given[i]->data();
-    }
-    void* const records[] = {&data};
-    const SmallPicture picture(scene + static_cast<uint32_t>(i), 0);
-    EXPECT_EQ(h264OutVideoPutFrame(encoder.get(), picture.samples.data(), 0, SmallPicture::kWidth,
-                                   SmallPicture::kHeight, H264OUT_FOURCC_I420,
-                                   given[i] != nullptr ? H264OUT_FRAME_EXTERNAL_DATA : 0, records),
-              H264OUT_OK);
-  }
-  EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
+TEST(GivenAccessUnits, TakeThePlacesOfFrames) {
+  CameraSession first;
+  for (uint32_t scene = 0; scene < 3; ++scene) first.put(scene);
+  const std::vector<Bytes> units = first.done(), pictures = pictures_of(first.stream);
+  ASSERT_EQ(pictures.size(), 3u);
 
-  std::vector<Bytes> units;
-  auto next = stream.bytes.begin();
-  for (const RecordingStream::Message& message : stream.messages) {
-    TimingMessage timing;
-    if (message.id != H264OUT_MESSAGE_TIMING) continue;
-    std::memcpy(&timing, message.data.data(), sizeof timing);
-    units.emplace_back(next, next + timing.size);
-    next += timing.size;
-  }
-  return units;
+  // In another order, so that identifiers and parameter sets must be made to fit.
+  CameraSession second;
+  EXPECT_TRUE(second.give(units[2]));
+  second.put(100);
+  EXPECT_TRUE(second.give(units[0]));
+  second.put(101);
+  EXPECT_TRUE(second.give(units[1]));
+  second.done();
+  const std::vector<Bytes> mixed = pictures_of(second.stream);
+  ASSERT_EQ(mixed.size(), 5u);
+  EXPECT_TRUE(mixed[0] == pictures[2] && mixed[2] == pictures[0] && mixed[4] == pictures[1]);
+
+  const auto sets = second.stream.all<ParameterSetsMessage>(H264OUT_MESSAGE_PARAMETER_SETS);
+  ASSERT_EQ(sets.size(), 1u);
+  EXPECT_EQ(sets[0].offset, first.stream.last<ParameterSetsMessage>(H264OUT_MESSAGE_PARAMETER_SETS).offset);
+  EXPECT_EQ(second.stream.last<PictureSizeMessage>(H264OUT_MESSAGE_PICTURE_SIZE).planning_passes, 0);
 }
 
-TEST(GivenAccessUnits, TakeThePlacesOfFrames) {
-  const auto all = [](const std::vector<Bytes>& units) {
-    Bytes stream;
-    for (const Bytes& unit : units) stream.insert(stream.end(), unit.begin(), unit.end());
-    return decoded_pictures(stream);
-  };
-  const std::vector<Bytes> first = code(std::vector<const Bytes*>(4), 0);
-  const std::vector<std::string> a = all(first);
-  ASSERT_EQ(a.size(), 4u);
-  // In another order, so that identifiers and parameter sets must be made to fit.
-  std::vector<std::string> mixed = all(code({&first[2], nullptr, &first[0], &first[1]}, 100));
-  ASSERT_EQ(mixed.size(), 4u);
-  mixed.erase(mixed.begin() + 1);
-  EXPECT_EQ(mixed, (std::vector<std::string>{a[2], a[0], a[1]}));
+TEST(GivenAccessUnits, ThatAreDamagedAreRefusedOrDelivered) {
+  CameraSession session;
+  CameraSession source;
+  source.put(0);
+  const Bytes whole = source.done().at(0);
+  EXPECT_FALSE(session.give(whole, H264OUT_EXTERNAL_STREAM)) << "streams are not coded again";
+
+  // Little is left of each NAL unit, and any byte of them may be wrong.
+  const uint8_t start_code[] = {0, 0, 1};
+  std::minstd_rand random(1);
+  size_t accepted = 0;
+  constexpr size_t kTrials = 300;
+  for (size_t trial = 0; trial < kTrials; ++trial) {
+    Bytes unit;
+    for (auto begin = std::ranges::search(whole, start_code).begin(); begin != whole.end();) {
+      const auto end = std::search(begin + 3, whole.end(), std::begin(start_code), std::end(start_code));
+      const auto kept = static_cast<ptrdiff_t>(random() % 12 == 0 ? random() % 12 : 490 + random() % 200);
+      unit.insert(unit.end(), begin, begin + std::min(end - begin, kept));
+      if (random() % 12 == 0 && !unit.empty())
+        unit[random() % unit.size()] = static_cast<uint8_t>(random() % 8);
+      begin = end;
+    }
+    accepted += session.give(Bytes(unit));  // a copy has no room behind its end
+  }
+  EXPECT_EQ(session.done().size(), accepted);
+  EXPECT_GT(accepted, 0u);
+  EXPECT_LT(accepted, kTrials);
 }
 
 }  // namespace

@@ -391,7 +391,7 @@ class HardHost {
     preview.width = preview.height = one_in(4) ? any() % 64 : 64;
     preview.fourcc = one_in(2) ? random_fourcc() : H264OUT_FOURCC('Y', 'V', '1', '2');
     for (int i = 0; i < 3; ++i) {
-      preview.plane[i] = middle_of(preview_samples_);
+      preview.plane[i] = middle_of(preview_planes_[i]);
       preview.line_size[i] = one_in(2) ? 64 : pick(1200) - 600;
     }
     preview.notify = [](PreviewFrame* frame) { EXPECT_NE(frame->flags & H264OUT_PREVIEW_WRITTEN, 0u); };
@@ -429,7 +429,8 @@ class HardHost {
   std::mt19937 random_;
   Watchdog& watchdog_;
   std::vector<uint8_t> samples_ = std::vector<uint8_t>(1 << 20);
-  std::vector<uint8_t> preview_samples_ = std::vector<uint8_t>(1 << 20);
+  // Apart from each other: several threads write a preview.
+  std::vector<std::vector<uint8_t>> preview_planes_{3, std::vector<uint8_t>(1 << 20)};
   FrameTimeStamp time_stamp_;
   StatisticsKeeper statistics_;
   std::deque<Session> sessions_;  // of the encoder in use

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <h264out/session.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -29,6 +30,11 @@ struct StatisticsStream : ByteStream {
   std::string stored;
   std::vector<uint32_t> commands;
 };
+
+std::string errors;
+void record_error(const char* format, ...) {
+  errors += format;
+}
 
 class MultipassTest : public testing::Test {
  protected:
@@ -62,7 +68,7 @@ TEST_F(MultipassTest, SecondPassReadsWhatTheFirstHasStored) {
   begin(H264OUT_INIT_FIRST_PASS);
   EXPECT_EQ(settings_.Pass, 1);
   add_pictures(3);
-  multipass_.end(host_, settings_);
+  EXPECT_TRUE(multipass_.end(host_, settings_));
   EXPECT_EQ(stream_.commands,
             (std::vector<uint32_t>{0x100007, 0x100001, 0x100004, 0x100004, 0x100004, 0x100003}));
 
@@ -83,6 +89,24 @@ TEST_F(MultipassTest, SecondPassWithoutStatisticsBecomesTheFirst) {
   EXPECT_EQ(stream_.commands, (std::vector<uint32_t>{0x100002, 0x100007, 0x100001}));
 }
 
+TEST_F(MultipassTest, DamagedStatisticsAreRefusedWithAMessage) {
+  errors.clear();
+  const HostCallbacks host(
+      [](const char* name) {
+        return name == std::string("err_printf") ? reinterpret_cast<HostFunction>(record_error) : nullptr;
+      },
+      HostCallbacks::MissingPrinters::kAreSilent);
+  begin(H264OUT_INIT_FIRST_PASS);
+  add_pictures(3);
+  multipass_.end(host_, settings_);
+  stream_.stored.pop_back();
+  void* const records[] = {&stream_};
+  OptionRecords reader(H264OUT_INIT_SECOND_PASS, records);
+  multipass_.begin(reader, host, settings_);
+  EXPECT_EQ(settings_.Pass, 1);
+  EXPECT_NE(errors.find("damaged"), std::string::npos) << errors;
+}
+
 TEST_F(MultipassTest, ConstantQuantisersNeedNone) {
   settings_.RCMode = kConstantQp;
   begin(H264OUT_INIT_FIRST_PASS | H264OUT_INIT_CHAPTERS);
@@ -94,7 +118,7 @@ TEST_F(MultipassTest, ConstantQuantisersNeedNone) {
 
 TEST_F(MultipassTest, TheFileTellsThePasses) {
   const std::filesystem::path home = std::filesystem::current_path();
-  const std::filesystem::path folder = testing::TempDir() + "h264out_multipass_test";
+  const std::filesystem::path folder = testing::TempDir() + "h264out_multipass" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   std::filesystem::current_path(folder);
 

@@ -24,7 +24,7 @@ class PreviewTest : public testing::Test {
     FrameInfo frame;
     frame.Width = kWidth;
     frame.Height = kHeight;
-    const auto params = derive_coding_params(settings, frame, {}, nullptr, &memory_);
+    const auto params = derive_coding_params(settings, frame, {}, &memory_);
     std::vector<uint16_t> luma(params->luma.stride * kHeight), chroma(params->chroma.stride * kHeight);
     for (size_t i = 0; i < luma.size(); ++i) luma[i] = i % 1021;
     for (size_t i = 0; i < chroma.size(); ++i) chroma[i] = i % 1019;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <h264out/byte_stream.h>
+#include <h264out/messages.h>
 
 #include <cstring>
 #include <vector>
@@ -29,11 +30,28 @@ struct RecordingStream : ByteStream {
   }
 
   template <class Record>
-  Record last(uint32_t id) const {
-    Record record{};
+  std::vector<Record> all(uint32_t id) const {
+    std::vector<Record> records;
     for (const Message& message : messages)
-      if (message.id == id) std::memcpy(&record, message.data.data(), sizeof record);
-    return record;
+      if (message.id == id) std::memcpy(&records.emplace_back(), message.data.data(), sizeof(Record));
+    return records;
+  }
+
+  template <class Record>
+  Record last(uint32_t id) const {
+    const std::vector<Record> records = all<Record>(id);
+    return records.empty() ? Record{} : records.back();
+  }
+
+  // The bytes, cut as the messages say.
+  std::vector<std::vector<uint8_t>> access_units() const {
+    std::vector<std::vector<uint8_t>> units;
+    auto next = bytes.begin();
+    for (const TimingMessage& timing : all<TimingMessage>(H264OUT_MESSAGE_TIMING)) {
+      units.emplace_back(next, next + timing.size);
+      next += timing.size;
+    }
+    return units;
   }
 
   std::vector<uint8_t> area;

@@ -3,38 +3,26 @@
 #include <numeric>
 #include <string>
 
-#include "recording_stream.h"
-#include "small_pictures.h"
+#include "decoder.h"
+#include "watched_session.h"
 
 namespace {
 
-std::vector<uint32_t> sizes_of_access_units(const RecordingStream& stream) {
-  std::vector<uint32_t> sizes;
-  for (const RecordingStream::Message& message : stream.messages) {
-    TimingMessage timing;
-    if (message.id != H264OUT_MESSAGE_TIMING) continue;
-    std::memcpy(&timing, message.data.data(), sizeof timing);
-    sizes.push_back(timing.size);
+// Sizes of the pictures of a run that gets other settings before frame 40 of 80.
+std::vector<uint32_t> run(const EncoderSettings& before, const EncoderSettings& after) {
+  WatchedSession session(before);
+  for (int i = 0; i < 80; ++i) {
+    if (i == 40) session.update(after);
+    session.put(SmallPicture(0, 5 * i));
   }
+  session.done();
+  std::vector<uint32_t> sizes;
+  for (const auto& unit : session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING))
+    sizes.push_back(unit.size);
   return sizes;
 }
 
-// Sizes of the pictures of a run that gets other settings before frame 40 of 80.
-std::vector<uint32_t> run(const EncoderSettings& before, const EncoderSettings& after) {
-  RecordingStream stream;
-  const Encoder encoder = make_encoder(before);
-  EXPECT_EQ(h264OutVideoInit(encoder.get(), &stream, 0, nullptr), H264OUT_OK);
-  for (int i = 0; i < 80; ++i) {
-    if (i == 40) {
-      EXPECT_EQ(h264OutVideoUpdateSettings(encoder.get(), &after), H264OUT_OK);
-    }
-    EXPECT_EQ(SmallPicture(0, 5 * i).put(encoder.get()), H264OUT_OK);
-  }
-  EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
-  return sizes_of_access_units(stream);
-}
-
-TEST(RunTimeChanges, BitRateHoldsFromTheNextIdrPictureOn) {
+EncoderSettings variable_rate() {
   EncoderSettings settings = quick_settings();
   settings.bit_rate_mode = H264OUT_RATE_VBR;
   settings.bit_rate = 200'000;
@@ -42,15 +30,79 @@ TEST(RunTimeChanges, BitRateHoldsFromTheNextIdrPictureOn) {
   settings.idr_interval = 20;
   settings.idr_frequency = 1;
   settings.vcsd_mode = 0;
-  EncoderSettings faster = settings;
-  faster.bit_rate = 1'000'000;
-  const std::vector<uint32_t> constant = run(settings, settings), changed = run(settings, faster);
-  ASSERT_EQ(changed.size(), 80u);
-  EXPECT_TRUE(std::equal(changed.begin(), changed.begin() + 40, constant.begin()));
-  const auto bits = [](const std::vector<uint32_t>& sizes) {
-    return 8 * std::accumulate(sizes.begin() + 60, sizes.end(), 0u);
-  };
-  EXPECT_GT(bits(changed), 3 * bits(constant) / 2);
+  return settings;
+}
+
+TEST(RunTimeChanges, BitRateHoldsFromTheNextIdrPictureOn) {
+  EncoderSettings held_back = variable_rate();  // all frames still wait when the input ends
+  held_back.buffering = held_back.encoding_buffering = 4;
+  EncoderSettings synchronous = variable_rate();  // no frame waits
+  synchronous.detach_thread = 0;
+  synchronous.reordering_delay = synchronous.idr_interval = 1;
+  for (EncoderSettings settings : {variable_rate(), held_back, synchronous}) {
+    SCOPED_TRACE(testing::Message() << settings.encoding_buffering << " " << settings.detach_thread);
+    ASSERT_NE(h264OutVideoChkSettings(silent_host, &settings, H264OUT_CHECK_ADJUST, nullptr), H264OUT_ERROR);
+    EncoderSettings faster = settings;
+    faster.bit_rate = 1'000'000;
+    const std::vector<uint32_t> constant = run(settings, settings), changed = run(settings, faster);
+    ASSERT_EQ(changed.size(), 80u);
+    EXPECT_TRUE(std::equal(changed.begin(), changed.begin() + 40, constant.begin()));
+    const auto bits = [](const std::vector<uint32_t>& sizes) {
+      return 8 * std::accumulate(sizes.begin() + 60, sizes.end(), 0u);
+    };
+    EXPECT_GT(bits(changed), 3 * bits(constant) / 2);
+  }
+}
+
+// Numbers of frames begin again after a flush.
+TEST(RunTimeChanges, WaitNoLongerThanUntilAFlush) {
+  EncoderSettings settings = variable_rate();
+  WatchedSession session(settings);
+  for (int i = 0; i < 5; ++i) session.put(SmallPicture(0, i));
+  settings.max_bit_rate = 2'048'000;
+  session.update(settings);
+  session.flush();
+  session.put(SmallPicture(0, 0));
+  session.done();
+  const auto told = session.stream.all<StreamInfoMessage>(H264OUT_MESSAGE_STREAM_INFO);
+  ASSERT_EQ(told.size(), 2u);
+  EXPECT_GT(told[0].max_bit_rate, 3'000'000u);
+  EXPECT_EQ(told[1].max_bit_rate, 2'048'000u);
+}
+
+TEST(RunTimeChanges, LeaveAStreamThatDecodes) {
+  EncoderSettings settings = variable_rate();
+  settings.idr_interval = 10;
+  settings.num_parallel_pics = 3;
+  settings.reordering_delay = 3;
+  WatchedSession session(settings);
+  for (int32_t round = 0; round < 12; ++round) {
+    h264OutVideoPerformance(&settings, nullptr, round * 7 % 16, nullptr);
+    settings.bit_rate_mode = round % 4;
+    settings.entropy_coding_mode = round % 2;
+    settings.num_reference_frames = 2 + round * 3 % 5;
+    settings.cb_offset = round % 3;
+    session.update(settings);
+    for (int i = 0; i < 17; ++i) session.put(SmallPicture(0, i % 3 * 5));
+  }
+  session.done();
+  EXPECT_TRUE(decoded_pictures(session.stream.bytes) == session.reconstructions());
+}
+
+// They are positions in tables.
+TEST(RunTimeChanges, SurviveAnyProfileAndStructure) {
+  WatchedSession session(quick_settings());
+  for (const int32_t value : {INT32_MIN, -1, 100, INT32_MAX}) {
+    EncoderSettings settings = quick_settings();
+    settings.profile_id = settings.interlace_mode = value;
+    h264OutVideoUpdateSettings(session.encoder(), &settings);
+    uint8_t sets[1000];
+    uint32_t size = sizeof sets;
+    h264OutVideoGetParSets(nullptr, &settings, sets, &size);
+    session.put(SmallPicture(0, 0));
+  }
+  session.done();
+  EXPECT_TRUE(decoded_pictures(session.stream.bytes) == session.reconstructions());
 }
 
 TEST(RunTimeChanges, ToolsHoldFromTheNextPictureOn) {

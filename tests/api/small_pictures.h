@@ -20,9 +20,10 @@ inline HostFunction silent_host(const char* name) {
 
 struct SmallPicture {
   static constexpr int32_t kWidth = 64, kHeight = 64;
+  static constexpr size_t kSize = kWidth * kHeight * 3 / 2;
 
   // Pictures of one scene resemble each other.
-  SmallPicture(uint32_t scene, int32_t shift) : samples(kWidth * kHeight * 3 / 2, 128) {
+  SmallPicture(uint32_t scene, int32_t shift) : samples(kSize, 128) {
     std::minstd_rand random(scene + 1);
     std::vector<uint8_t> texture(kWidth * kHeight);
     for (uint8_t& sample : texture) sample = static_cast<uint8_t>(random() >> 12);
@@ -30,9 +31,9 @@ struct SmallPicture {
       samples[i] = texture[(i / 4 + static_cast<size_t>(shift)) % texture.size()];
   }
 
-  int32_t put(EncoderInstance* encoder, uint32_t options = 0) const {
+  int32_t put(EncoderInstance* encoder, uint32_t options = 0, void* const* records = nullptr) const {
     return h264OutVideoPutFrame(encoder, samples.data(), 0, kWidth, kHeight, H264OUT_FOURCC_I420, options,
-                                nullptr);
+                                records);
   }
 
   std::vector<uint8_t> samples;

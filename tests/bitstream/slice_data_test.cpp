@@ -118,12 +118,12 @@ TEST_P(SliceData, ReadsBackAndIsCounted) {
       const uint32_t bits = count_macroblock_bits(slice.syntax(), state, slice.mbs()[mb], mb, levels.data());
       counted += bits;
       if (!cabac() && (slice.mbs()[mb].flags & kMbIPcm) == 0) {
-        ASSERT_EQ(writer.bits_written() - before, bits);
+        ASSERT_EQ((writer.bits_written() - before) * kRateUnit, bits);
       }
     }
     data.finish();
     if (cabac()) {
-      EXPECT_NEAR(counted, writer.bits_written(), writer.bits_written() / 100.0);
+      EXPECT_NEAR(counted / kRateUnit, writer.bits_written(), writer.bits_written() / 100.0);
     }
 
     RbspReader reader(writer.bytes());

@@ -118,7 +118,9 @@ std::vector<ParsedMb> SliceParser::parse() {
     }
     if (!mb_->skip) {
       if (s_.mbaff && (!bottom || top_skipped_)) read_field_flag();
+      const size_t begin = r_.position();
       macroblock_layer();
+      mb_->bits = r_.position() - begin;
       run_known = false;
     } else {
       mb_->kind = ParsedMb::kInter;

@@ -21,6 +21,7 @@ struct ParsedMb {
   int mvd[2][4][2] = {};
   int cbp = 0;
   int qp = 0;
+  size_t bits = 0;              // of macroblock_layer()
   std::vector<int16_t> levels;  // of all blocks that are coded, complete with zeros; or samples
 
   // For the macroblocks that follow.

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "csc/csc.h"
@@ -9,10 +8,7 @@
 // The test card's pictures as frames of the converter.
 namespace h264out {
 
-inline const test_card::Format& format_named(std::string_view name) {
-  static const std::vector<test_card::Format> formats = test_card::all_formats();
-  return *std::ranges::find(formats, name, &test_card::Format::name);
-}
+using test_card::format_named;
 
 inline void set_range(CscFrameDesc& frame, bool full) {
   frame.flags = full ? frame.flags | CSC_FRAME_FULL_RANGE : frame.flags & ~CSC_FRAME_FULL_RANGE;

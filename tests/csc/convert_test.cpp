@@ -11,6 +11,7 @@
 #include <random>
 
 #include "csc/card_frames.h"
+#include "csc/colour.h"
 #include "runtime/memory.h"
 #include "runtime/thread_pool.h"
 
@@ -206,11 +207,12 @@ TEST(Convert, GivesTheSameForAllThreadsAndLevels) {
   };
   for (const Case& c : {Case{CscFormat::kBGRA, CscFormat::kI420, 204, 132},
                         {CscFormat::kBGRA, CscFormat::kX010, 160, 90, 1},
+                        {CscFormat::kI420, CscFormat::kI420, 204, 132},
                         {CscFormat::kYUV9, CscFormat::kI444, 204, 140},
                         {CscFormat::kR30P, CscFormat::kX210, 204, 132},
                         {CscFormat::kX016, CscFormat::kBGR3, 100, 66, 3},
                         {CscFormat::kV210, CscFormat::kI420, 204, 132, 2}}) {
-    Frame source(c.from, 204, 132, true);
+    Frame source(c.from, 204, 132, c.from != c.to);  // equal formats are copied
     source.randomise(7);
     std::optional<std::array<std::vector<uint8_t>, 3>> first;
     for (CscOptions options : variants) {
@@ -415,6 +417,53 @@ TEST(Convert, ChangesDepth) {
   for (uint32_t x = 0; x < 1024; x++) EXPECT_EQ(coded.word(0, x, 3), x);
 }
 
+// The kernels split their products to fit vectors. Whole ones give the same, to the bit.
+TEST(Convert, MatricesAreExactInFixedPoint) {
+  constexpr uint32_t kWidth = 1001;
+  for (const auto& [rgb_format, ycc_format] : {std::pair{CscFormat::kR24P, CscFormat::kI444},
+                                               {CscFormat::kR30P, CscFormat::kX410},
+                                               {CscFormat::kR48P, CscFormat::kX416}}) {
+    const int depth = csc_format_info(rgb_format).depth;
+    const int64_t centre = 1 << (depth - 1), largest = 2 * centre - 1;
+    const auto codes = [&](Frame& frame, uint32_t x) {
+      std::array<int64_t, 3> all;
+      for (uint32_t i = 0; i < 3; i++) all[i] = depth > 8 ? frame.word(i, x, 0) : frame.at(i, x, 0);
+      return all;
+    };
+    const auto times = [&](int64_t value, const FixedFactor& f) {
+      return (value << f.lift) * f.factor >> (depth > 8 ? 32 : 16);
+    };
+    const auto down = [](int64_t value, int32_t shift) { return (value + (1 << shift) / 2) >> shift; };
+    const auto bound = [&](std::array<int64_t, 3> all) {
+      for (int64_t& code : all) code = std::clamp<int64_t>(code, 0, largest);
+      return all;
+    };
+    Frame rgb(rgb_format, kWidth, 1, true), ycc(ycc_format, kWidth, 1, true),
+        back(rgb_format, kWidth, 1, true);
+    rgb.randomise(1);
+    for (uint32_t i = 0; depth == 10 && i < 3; i++) {
+      for (uint32_t x = 0; x < kWidth; x++) rgb.at(i, 2 * x + 1, 0) &= 3;
+    }
+    ASSERT_EQ(convert(ycc, rgb), CscResult::kOk);
+    ASSERT_EQ(convert(back, ycc), CscResult::kOk);
+    const CscColour colour = complete_colour({});
+    const RgbToYccNumbers m = rgb_to_ycc_numbers(colour, colour, depth > 8);
+    const YccToRgbNumbers n = ycc_to_rgb_numbers(colour, colour, depth > 8);
+    for (uint32_t x = 0; x < kWidth; x++) {
+      const auto [r, g, b] = codes(rgb, x);
+      const int64_t luma =
+          down(times(r, m.fixed_red) + times(g, m.fixed_green) + times(b, m.fixed_blue), m.luma_shift);
+      ASSERT_EQ(codes(ycc, x), bound({luma, centre + down(times(r - luma, m.fixed_cr), m.chroma_shift),
+                                      centre + down(times(b - luma, m.fixed_cb), m.chroma_shift)}));
+      const auto [y, cr, cb] = codes(ycc, x);
+      const int64_t green = times(cb - centre, n.fixed_green_cb) + times(cr - centre, n.fixed_green_cr);
+      ASSERT_EQ(codes(back, x), bound({y + down(times(cr - centre, n.fixed_red_cr), n.red_shift),
+                                       y + down(green, n.green_shift),
+                                       y + down(times(cb - centre, n.fixed_blue_cb), n.blue_shift)}));
+    }
+  }
+}
+
 TEST(Convert, DecodesCinemaColours) {
   const Codes white{235, 128, 128};
   EXPECT_EQ(converted(CscFormat::kI420, CscFormat::kXYZ8, {242, 247, 255}, false), white);
@@ -479,6 +528,17 @@ TEST(Convert, MovesRows) {
   EXPECT_EQ(result.at(0, 7, 4), 200);
   ASSERT_EQ(convert(result, source, {.flip = true}), CscResult::kOk);
   EXPECT_EQ(result.at(0, 7, 10), 200);
+}
+
+TEST(Convert, ResizesWithTheFilterAskedFor) {
+  const Spot source;
+  constexpr int kPeaks[] = {195, 195, 176, 125, 143, 115};  // of the curves, a tenth of a sample off
+  for (int32_t filter = 0; filter <= 5; filter++) {
+    Frame result(CscFormat::kI420, 40, 40, true);
+    ASSERT_EQ(convert(result, source, {.filter = filter}), CscResult::kOk);
+    EXPECT_NEAR(result.at(0, 18, 13), kPeaks[filter], 5) << filter;
+    EXPECT_EQ(result.at(0, 30, 30), 100) << filter;
+  }
 }
 
 TEST(Convert, LeavesMargins) {

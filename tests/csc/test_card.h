@@ -158,6 +158,11 @@ inline std::vector<Format> all_formats() {
   return formats;
 }
 
+inline const Format& format_named(std::string_view name) {
+  static const std::vector<Format> formats = all_formats();
+  return *std::ranges::find(formats, name, &Format::name);
+}
+
 inline uint32_t fourcc(std::string_view name) {
   uint32_t code = 0;
   std::memcpy(&code, name.data(), 4);
@@ -186,6 +191,7 @@ class Picture {
   int height() const { return height_; }
   int plane_count() const { return static_cast<int>(planes_.size()); }
   uint8_t* plane(int i) { return planes_[i].memory.data(); }
+  std::span<uint8_t> bytes(int i) { return planes_[i].memory; }
   int stride(int i) const { return planes_[i].stride; }
 
   // Calls f(component, bits, x, y, code) for every sample, with the pixel at its upper left corner, and

@@ -6,7 +6,9 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 
+#include "api/watchdog.h"
 #include "runtime/thread_pool.h"
 
 namespace h264out {
@@ -40,10 +42,16 @@ class FakeEncoder final : public LoopServices {
     at(i).number = next_++;
     at(i).passes = 0;
     at(i).prepared = false;
+    at(i).effort = 0;
     return given(at(i).number) ? Fetched::kGivenPicture : Fetched::kPicture;
   }
   bool input_ended() override { return next_ == pictures_; }
-  bool stopping() override { return done_; }
+  // The host stops at the worst moment: just after the loop has asked.
+  bool stopping() override {
+    if (!drained_ || std::exchange(stopped_, true)) return stopped_;
+    bell.ring();
+    return false;
+  }
 
   void prepare(int i) override {
     EXPECT_FALSE(at(i).prepared);
@@ -51,13 +59,15 @@ class FakeEncoder final : public LoopServices {
     EXPECT_EQ(next_to_store(), at(i).number) << "references are missing";
   }
   void choose_qp(int i) override {
-    at(i).qp = judged_sum_ % 40;
+    for (const Slot& slot : slots_) EXPECT_TRUE(slot.analysis->ended()) << "its size is not known";
+    at(i).qp = (judged_sum_ + at(i).effort) % 40;
     at(i).passes = 0;
   }
   void start_analysis(int i) override { fork(*at(i).analysis); }
   bool analysed(int i) override { return at(i).analysis->ended(); }
   Verdict judge_estimate(int i) override {
     ++at(i).passes;
+    ++at(i).effort;
     return verdict(i, 11, 1);
   }
   void start_coding(int i) override {
@@ -82,6 +92,7 @@ class FakeEncoder final : public LoopServices {
     at(i).filter->join();
     at(i).entropy->join();
   }
+  void forget_plans() override {}
   void deliver(int i) override {
     EXPECT_EQ(delivered_, at(i).number);
     ++delivered_;
@@ -89,8 +100,7 @@ class FakeEncoder final : public LoopServices {
   }
   void drained() override {
     EXPECT_EQ(delivered_, pictures_);
-    done_ = true;
-    bell.ring();
+    if (!std::exchange(drained_, true)) bell.ring();
   }
 
   Bell bell;
@@ -101,11 +111,12 @@ class FakeEncoder final : public LoopServices {
     int number = 0;
     uint32_t qp = 0;
     int passes = 0;
+    uint32_t effort = 0;  // passes leave traces, also those that were in vain
     bool prepared = false;
     std::unique_ptr<ForkJoin> analysis, filter, entropy;
   };
 
-  static bool given(int number) { return number % 17 == 5; }
+  static bool given(int number) { return number % 6 == 1; }
   int next_to_store() const { return stored_ + (given(stored_) ? 1 : 0); }
   Slot& at(int i) { return slots_[static_cast<size_t>(i)]; }
   void fork(ForkJoin& group) {
@@ -124,10 +135,11 @@ class FakeEncoder final : public LoopServices {
   std::minstd_rand timing_;
   int next_ = 0, stored_ = 0, delivered_ = 0;
   uint32_t judged_sum_ = 0;
-  bool done_ = false;
+  bool drained_ = false, stopped_ = false;
 };
 
 TEST(PictureLoop, TimingDoesNotChangeTheStream) {
+  const Watchdog watchdog("the loop");
   for (int slots = 1; slots <= 4; ++slots) {
     std::string first;
     for (uint32_t seed = 1; seed <= 12; ++seed) {

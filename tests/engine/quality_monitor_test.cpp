@@ -116,5 +116,15 @@ TEST(QualityMonitor, SeesEveryPictureAndStopsNone) {
   EXPECT_EQ(output.monitor.block->width, 64u);
 }
 
+TEST(QualityMonitor, OfAnotherUserIsIgnored) {
+  const Monitor monitor;
+  EXPECT_TRUE(QualityMonitor::is_present());
+  const int file = shm_open("/PsnrQuality", O_RDWR, 0);
+  const bool given_away = fchown(file, geteuid() + 1, getegid()) == 0;
+  close(file);
+  if (!given_away) GTEST_SKIP() << "only root can give a file away";
+  EXPECT_FALSE(QualityMonitor::is_present());
+}
+
 }  // namespace
 }  // namespace h264out

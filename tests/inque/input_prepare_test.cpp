@@ -22,6 +22,7 @@ class InputPreparationTest : public testing::Test {
     settings.BitDepthLuma = depth_luma;
     settings.BitDepthChroma = depth_chroma;
     settings.ChromaFormat = chroma_format;
+    if (depth_luma == 10 && depth_chroma == 10) settings.PixelRangeConversion = 4;  // a plain shift
     return coding_params(settings, kWidth, kHeight);
   }
 
@@ -48,7 +49,7 @@ class InputPreparationTest : public testing::Test {
     std::pmr::memory_resource* memory = std::pmr::get_default_resource();
     SharedThreadPool pool(0, memory);
     InputPreparation preparation(*params, pool, memory);
-    src_frame_c frame(*params, memory);
+    src_frame_c frame(*params, memory, memory);
     ASSERT_EQ(preparation.Prepare(request, frame), CscResult::kOk);
     if (has_wide_samples(*params))
       expect_planes<uint16_t>(frame, *params);
@@ -116,7 +117,7 @@ TEST(InputFields, KeepTheirColoursApart) {
 
     std::pmr::memory_resource* memory = std::pmr::get_default_resource();
     SharedThreadPool pool(0, memory);
-    src_frame_c frame(*params, memory);
+    src_frame_c frame(*params, memory, memory);
     ASSERT_EQ(InputPreparation(*params, pool, memory).Prepare(picture.request, frame), CscResult::kOk);
     const uint8_t* cb = frame.planes.plane<uint8_t>(1) + 8 * params->chroma.stride;
     EXPECT_EQ(cb[0], interlace_mode == 0 ? 120 : 60);

@@ -81,6 +81,43 @@ TEST(LookAhead, AsksForWeightsInFades) {
   }
 }
 
+// The sums of the second of two frames.
+AnalysisSums sums_after(const TestPicture& first, const TestPicture& second, int depth) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = settings.WeightedPred = 0;
+  settings.Profile = 110;
+  settings.BitDepthLuma = settings.BitDepthChroma = depth;
+  const CscFourccFrame& size = first.request.frame;
+  QueueUnderTest test(
+      coding_params(settings, static_cast<int32_t>(size.width), static_cast<int32_t>(size.height)), 1, 2);
+  for (const TestPicture* picture : {&first, &second})
+    EXPECT_EQ(test.queue->PutFrame(picture->request), src_queue_c::kOk);
+  test.queue->Flush();
+  test.queue->GetFrame();
+  return test.queue->GetFrame()->sums;
+}
+
+// Also where only some rows are searched; and the costs of deep samples stop at the largest one.
+TEST(LookAhead, CountsEveryBlockOfLargeFrames) {
+  const struct {
+    int width, height, depth, blocks, cost;
+  } cases[] = {{320, 192, 8, 120, 256 * 64 - 256},
+               {320, 192, 10, 120, UINT16_MAX},
+               {1920, 1056, 8, 3960, 256 * 64 - 256}};
+  for (const auto& c : cases) {
+    TestPicture grey(c.width, c.height), light(c.width, c.height);
+    std::ranges::fill(light.samples, c.depth == 8 ? 192 : 230);
+    const AnalysisSums sums = sums_after(grey, light, c.depth);
+    EXPECT_EQ(sums.intra_mbs + sums.inter_mbs, c.blocks);
+    EXPECT_EQ(sums.inter_cost, c.blocks * c.cost);
+  }
+}
+
+TEST(LookAhead, FollowsMotion) {
+  const AnalysisSums sums = sums_after(scene(1, 0), scene(1, 9), 8);
+  EXPECT_GT(sums.still_mbs, 90);  // of 120: those that are found exactly
+}
+
 std::string measurements(const SourceFrame& frame) {
   const AnalysisSums& sums = frame.sums;
   std::string text;

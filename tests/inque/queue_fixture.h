@@ -18,13 +18,7 @@ inline std::shared_ptr<const CodingParams> coding_params(InternalSettings settin
                                                          int32_t height = 48) {
   const FrameInfo frame{width, height, {'I', '4', '2', '0'}};
   EXPECT_TRUE(settings_validate(settings, frame));
-  std::pmr::memory_resource* memory = std::pmr::get_default_resource();
-  const auto params = std::make_shared<CodingParams>(memory);
-  *params = *derive_coding_params(settings, frame, {}, nullptr, memory);
-  // The queue knows weights, whatever other rooms do.
-  params->settings.WeightedPred = settings.WeightedPred;
-  params->settings.WeightedBiPred = settings.WeightedBiPred;
-  return params;
+  return derive_coding_params(settings, frame, {}, std::pmr::get_default_resource());
 }
 
 // Small look-ahead: frames leave as soon as their order is known.

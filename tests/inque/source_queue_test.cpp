@@ -167,6 +167,19 @@ TEST(SourceQueue, LooksAheadByAFixedNumberOfFrames) {
             "1B ");
 }
 
+TEST(SourceQueue, HoldsTheLookAheadBack) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 0;
+  settings.EncodingBuffering = settings.Buffering = 2;
+  settings.TimeScale = 6 * settings.NumUnitsInTick;
+  QueueUnderTest test(coding_params(settings));
+  const TestPicture picture;
+  for (int given = 1; given <= 13; ++given) {
+    ASSERT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kOk);
+    EXPECT_EQ(test.queue->GetFrame() != nullptr, given == 13) << given;
+  }
+}
+
 TEST(SourceQueue, AbortWakesAndRefusesTheHost) {
   QueueUnderTest test(coding_params(quick_settings()));
   TestPicture picture;

@@ -52,7 +52,7 @@ double average_qp(const std::vector<CodedPicture>& pictures, size_t begin, size_
 
 TEST(RateControl, KeepsTheAverageRate) {
   const auto video = costs({{400, 60'000}, {300, 20'000}, {400, 120'000}, {400, 50'000}});
-  for (const auto& [mode, tolerance] : {std::pair(kConstantRate, 0.03), std::pair(kVariableRate, 0.1)}) {
+  for (const auto& [mode, tolerance] : {std::pair(kConstantRate, 0.03), std::pair(kVariableRate, 0.02)}) {
     const auto pictures = SimulatedEncoder(cif(rate_settings(mode))).code(video);
     EXPECT_NEAR(rate_of(pictures), kRate, tolerance * kRate) << mode;
     EXPECT_LT(average_qp(pictures, 500, 700), average_qp(pictures, 800, 1100)) << mode;
@@ -68,11 +68,48 @@ TEST(RateControl, RecoversFromStillScenes) {
   }
 }
 
+// A group has B pictures at 2, 3, 5 and so on, and its last P picture at 28.
+TEST(RateControl, SpendsOnPicturesThatOthersInherit) {
+  InternalSettings settings = rate_settings(kVariableRate);
+  settings.EncodingBuffering = settings.Buffering = 2;
+  const auto second_group = [&](int32_t intra_cost) {
+    SimulatedEncoder encoder(cif(settings));
+    encoder.intra_cost = intra_cost;
+    const auto pictures = encoder.code(costs({{200, 100'000}}));
+    return std::vector(pictures.begin() + 62, pictures.begin() + 93);
+  };
+  const auto calm = second_group(2'000'000), wild = second_group(100'000);
+  EXPECT_GE(calm[2].qp, calm[1].qp + 5);   // B against P
+  EXPECT_GE(calm[28].qp, calm[1].qp + 2);  // the last P against the first
+  EXPECT_NEAR(wild[2].qp, wild[1].qp, 1);
+}
+
+// Without the buffer in sight, it would run empty and pictures would be coded again.
+TEST(RateControl, SeesHardScenesComing) {
+  InternalSettings settings = rate_settings(kVariableRate);
+  settings.HssRate = kRate * 5 / 4;
+  settings.CpbSize = kRate / 2;
+  const auto pictures =
+      SimulatedEncoder(cif(settings)).code(costs({{300, 10'000}, {100, 300'000}, {100, 10'000}}));
+  EXPECT_LE(std::ranges::count_if(pictures, [](const CodedPicture& p) { return p.passes > 1; }), 2);
+}
+
+TEST(RateControl, SavesOnDarkMotion) {
+  const auto first_p_qp = [](int32_t brightness, int32_t cost) {
+    SimulatedEncoder encoder(cif(rate_settings(kConstantRate)));
+    encoder.brightness = brightness;
+    return encoder.code(costs({{10, cost}}))[1].qp;
+  };
+  EXPECT_NEAR(first_p_qp(27, 100'000), first_p_qp(28, 100'000) + 2.5, 0.5);
+  EXPECT_EQ(first_p_qp(27, 99'000), first_p_qp(28, 99'000));  // 250 for a macroblock
+}
+
 TEST(RateControl, ChangesTheRateOnTheWay) {
   const auto video = costs({{620, 60'000}});
+  constexpr size_t kLateP = 19 * 31 + 16;
   SimulatedEncoder encoder(cif(rate_settings(kConstantRate)));
   encoder.code(video);
-  const int32_t qp = encoder.code(video).back().qp;
+  const int32_t qp = encoder.code(video)[kLateP].qp;
   for (const auto& [mode, rate] : {std::pair(kConstantRate, kRate / 3), std::pair(kVariableRate, kRate),
                                    std::pair(kQuantiserRatio, kRate), std::pair(kConstantRate, kRate)}) {
     InternalSettings settings = rate_settings(mode);
@@ -82,7 +119,7 @@ TEST(RateControl, ChangesTheRateOnTheWay) {
     const auto pictures = encoder.code(video);
     if (mode == kQuantiserRatio) continue;
     EXPECT_NEAR(rate_of(pictures), rate, (mode == kConstantRate ? 0.05 : 0.15) * rate) << mode;
-    EXPECT_NEAR(pictures.back().qp, qp + (rate < kRate ? 10 : 0), 4) << mode;
+    EXPECT_NEAR(pictures[kLateP].qp, qp + (rate < kRate ? 10 : 0), 4) << mode;
   }
 }
 
@@ -123,6 +160,18 @@ TEST(RateControl, GoesOnWhereThePlanEnds) {
   ASSERT_TRUE(second.load(first.bytes));
   const auto pictures = SimulatedEncoder(cif(settings), &second).code(costs({{1000, 50'000}}));
   EXPECT_NEAR(rate_of(pictures), kRate, 0.03 * kRate);
+}
+
+TEST(RateControl, SkipsNoMoreRecordsThanThereAre) {
+  InternalSettings settings = rate_settings(kConstantRate);
+  settings.Pass = 1;
+  KeptInMemory first, second;
+  const auto video = costs({{20, 50'000}});
+  const auto once = SimulatedEncoder(cif(settings), &first).code(video);
+  ASSERT_TRUE(second.load(first.bytes));
+  settings.Pass = 2;
+  settings.StatPass2Values = {1000, 5};
+  EXPECT_EQ(rate_of(SimulatedEncoder(cif(settings), &second).code(video)), rate_of(once));
 }
 
 TEST(RateControl, QuantiserRatiosFollowTheContentSlowly) {

@@ -33,6 +33,7 @@ class SimulatedEncoder {
       const bool b_pictures = params_->settings.BFramesCount > 0;
       frame.type = place == 0 ? kPictureI : b_pictures && place % 3 != 1 ? kPictureB : kPictureP;
       frame.sums.best_cost = costs[i];
+      frame.sums.intra_cost = std::max(costs[i], intra_cost);
       frame.sums.inter_mbs = params_->mb_map.area;
       return frame;
     };
@@ -40,7 +41,9 @@ class SimulatedEncoder {
     for (size_t i = 0; i < costs.size(); ++i) {
       SourceFrame source(std::pmr::get_default_resource());
       const SrcPictureInfo frame = info(i);
+      source.type = frame.type;
       source.sums = frame.sums;
+      source.luma.mean = brightness * PlaneStats::kUnit;
       for (size_t next = i + 1; next < std::min(i + 50, costs.size()); ++next)
         source.following.push_back(info(next));
       source.more_follow = costs.size() - i > 50;
@@ -58,6 +61,10 @@ class SimulatedEncoder {
   }
 
   const RateControl& control() const { return *control_; }
+
+  // Of all frames.
+  int32_t intra_cost = 500'000;
+  int32_t brightness = 100;
 
  private:
   CodedPicture code(PictureType type, SourceFrame& source, uint32_t number) {

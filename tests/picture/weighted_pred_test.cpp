@@ -11,11 +11,11 @@ namespace {
 // A picture that shows its reference at other brightness: samples of the reference become a * x + b.
 class Fade {
  public:
-  explicit Fade(PictureType type)
+  explicit Fade(PictureType type, size_t contrast = 100)
       : params_(coding_params(settings())), source_(std::pmr::get_default_resource()) {
     const size_t samples = static_cast<size_t>(params_->luma.alloc_size);
     for (auto* plane : {&now_, &then_, &weighted_}) plane->assign(samples, 0);
-    for (size_t i = 0; i < samples; ++i) then_[i] = static_cast<uint8_t>(60 + i * 7 % 100);
+    for (size_t i = 0; i < samples; ++i) then_[i] = static_cast<uint8_t>(60 + i * 7 % contrast);
     chroma_.assign(static_cast<size_t>(params_->chroma.alloc_size), 128);
     source_.type_request = kRequestWeighted;
     reference_.planes = planes(then_);
@@ -75,19 +75,18 @@ TEST(WeightedPrediction, FindsTheChangeOfBrightness) {
     Fade fade(kPictureP);
     const WeightTables& weights = fade.weights(c.a, c.b);
     EXPECT_NEAR(weights.luma_weight[0][0], c.weight, 1) << c.a << " " << c.b;
-    EXPECT_NEAR(weights.luma_offset[0][0], c.offset, 4) << c.a << " " << c.b;
+    EXPECT_NEAR(weights.luma_offset[0][0], c.offset, 1) << c.a << " " << c.b;
     EXPECT_EQ(weights.used, c.a != 1 || c.b != 0);
     if (weights.used) {
-      EXPECT_LE(fade.largest_difference(), 5) << c.a << " " << c.b;
+      EXPECT_LE(fade.largest_difference(), 1) << c.a << " " << c.b;
     }
   }
 }
 
 // Two weights may add up to 128 (8.4.2.3).
 TEST(WeightedPrediction, LimitsWeightsThatMeetInPairs) {
-  EXPECT_GT(Fade(kPictureP).weights(0.02, 100).luma_offset[0][0], 90);
-  Fade dark(kPictureB);
-  EXPECT_LE(dark.weights(1.55, 0).luma_weight[0][0], 64);
+  EXPECT_NEAR(Fade(kPictureP, 40).weights(3, -150).luma_weight[0][0], 96, 2);
+  EXPECT_EQ(Fade(kPictureB, 40).weights(3, -150).luma_weight[0][0], 64);
 }
 
 }  // namespace

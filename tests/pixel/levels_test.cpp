@@ -65,6 +65,11 @@ class Transcript {
       note(name, width, height,
            {metric->strided[w](a.origin(), b.origin(), a.stride(), b.stride(), height),
             metric->averaged[w](a.origin(), b.origin(), c.origin(), a.stride(), b.stride(), height)});
+      Samples source = window(16, height);
+      const Pixel* const four[4] = {b.origin(), c.origin(), c.origin(), b.origin()};
+      uint32_t sums[4];
+      metric->four[w](sums, source.origin(), four, b.stride(), height);
+      note(name, width, height, {sums[0], sums[1], sums[2], sums[3]});
       if (width == height) note(name, width, height, {metric->packed[w](b.origin(), c.origin())});
     }
   }
@@ -125,6 +130,9 @@ class Transcript {
     const uint32_t sad = k_.sad_with_part_minima(block.origin(), ref.origin(), ref.stride(), minima.data());
     note("sad_with_part_minima", 16, 16, {sad});
     note("part minima", 16, 16, std::vector<int64_t>(minima.begin(), minima.end()));
+    Samples other = window(16, 16), mirrored = window(16, 16);
+    k_.mirror(mirrored.origin(), block.origin(), other.origin(), max_);
+    note("mirror", 16, 16, mirrored);
     const SumAndRange sum = k_.sum_and_range(block.origin());
     note("statistics", 16, 16,
          {k_.deviation4x4(block.origin()), k_.activity(block.origin()), sum.sum, sum.range});

@@ -54,6 +54,10 @@ void check_metrics(const PixelKernels<Pixel>& kernels, int max) {
           const int w = width >> 3;
           EXPECT_EQ(reference(b), metric.strided[w](a.origin(), b.origin(), 16, 16, height));
           EXPECT_EQ(reference(mean), metric.averaged[w](a.origin(), b.origin(), c.origin(), 16, 16, height));
+          const Pixel* const four[4] = {c.origin(), b.origin(), mean.origin(), a.origin()};
+          std::array<uint32_t, 4> results;
+          metric.four[w](results.data(), a.origin(), four, 16, height);
+          EXPECT_EQ((std::array<uint32_t, 4>{reference(c), reference(b), reference(mean), 0}), results);
         };
         const auto sum_of = [&](auto f) {
           return [&, f](Window<Pixel>& other) {
@@ -77,6 +81,13 @@ void check_metrics(const PixelKernels<Pixel>& kernels, int max) {
 TEST(BlockMetrics, AreSumsOverTheBlock) {
   check_metrics(k8, 255);
   check_metrics(k16, 1023);
+}
+
+// SATD takes the core transform; a Hadamard transform would give 16 times the difference.
+TEST(BlockMetrics, OneSampleCosts25TimesItsDifference) {
+  const auto flat = block_of<uint8_t>([](int, int) { return 50; });
+  const auto dot = block_of<uint8_t>([](int x, int y) { return x == 5 && y == 11 ? 57 : 50; });
+  EXPECT_EQ(25u * 7, k8.satd.packed[kWidth16](flat.data(), dot.data()));
 }
 
 TEST(BlockMetrics, LargestCostsAreExact) {
@@ -111,6 +122,15 @@ TEST(PartMinima, KeepTheSmallestOfEachPartOnItsOwn) {
   EXPECT_EQ(4u * 65472, k16.sad_with_part_minima(white.data(), black.data(), 16, minima));
   EXPECT_EQ(65472, minima[3]);
   EXPECT_EQ(65535, minima[4]);
+}
+
+TEST(Mirror, MakesUpForTheOtherPredictionAsFarAsSamplesReach) {
+  const auto block = block_of<uint16_t>([](int x, int) { return x < 8 ? 100 : 1000; });
+  const auto other = block_of<uint16_t>([](int, int y) { return y < 8 ? 130 : 990; });
+  auto mirrored = block;
+  k16.mirror(mirrored.data(), block.data(), other.data(), 1023);
+  EXPECT_EQ(block_of<uint16_t>([](int x, int y) { return y < 8 ? (x < 8 ? 70 : 1023) : (x < 8 ? 0 : 1010); }),
+            mirrored);
 }
 
 TEST(BlockStatistics, Examples) {

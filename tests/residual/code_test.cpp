@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <type_traits>
 #include <vector>
 
@@ -113,6 +114,7 @@ struct Situation {
   Lists lists;
   bool field, cabac;
   int16_t max_dc_level = kMaxLevel;
+  std::optional<int> lambda = {};  // levels are chosen by rate
   int max() const { return (1 << depth) - 1; }
 };
 
@@ -166,6 +168,8 @@ class Coder {
     for (QuantParams* quant : {&luma4x4_, &luma8x8_, &chroma_[0], &chroma_[1]}) {
       quant->cabac = situation.cabac;
       quant->field_scan = situation.field;
+      quant->rates = situation.lambda ? &some_rates() : nullptr;
+      quant->lambda = situation.lambda.value_or(0);
       quant->chroma_set = 1;
       quant->max_dc_level = situation.max_dc_level;
     }
@@ -319,7 +323,9 @@ void for_all_situations(void (*check8)(const Situation&, std::mt19937&),
   for (int depth : {8, 9, 10}) {
     for (int qp = 0; qp < 52; ++qp) {
       for (Lists lists : {Lists::kFlat, Lists::kSloped, Lists::kUneven}) {
-        (depth == 8 ? check8 : check16)({depth, qp, lists, random() % 2 == 0, random() % 2 == 0}, random);
+        Situation situation = {depth, qp, lists, random() % 2 == 0, random() % 2 == 0};
+        if (random() % 3 == 0) situation.lambda = 25;
+        (depth == 8 ? check8 : check16)(situation, random);
         if (testing::Test::HasFatalFailure()) return;
       }
     }
@@ -361,9 +367,76 @@ void check_distortion(const Situation& situation, std::mt19937& random) {
 TEST(ResidualCode, LosesNoMoreThanTheQuantiserMust) {
   std::mt19937 random(2);
   for (int qp = 0; qp <= 36; qp += 5) {
-    check_distortion<uint8_t>({8, qp, Lists::kFlat, false, false}, random);
-    check_distortion<uint16_t>({10, qp, Lists::kFlat, false, false}, random);
+    // Where bits cost nothing, levels that are chosen by rate are the nearest ones.
+    for (const std::optional<int> lambda : {std::optional<int>(), std::optional(0)}) {
+      check_distortion<uint8_t>({8, qp, Lists::kFlat, false, qp % 2 == 0, kMaxLevel, lambda}, random);
+      check_distortion<uint16_t>({10, qp, Lists::kFlat, false, qp % 2 == 0, kMaxLevel, lambda}, random);
+    }
   }
+}
+
+// Numbers worked out by hand. A flat residual of v has a DC of 16 v in a 4x4 block and of 64 v in an 8x8
+// block, and at QP 28 a level stands for 64 or 128 of that; the DC transform of I_16x16 adds a factor of 4.
+TEST(ResidualCode, Examples) {
+  struct Coded {
+    int first_level, cbp, nz_mask;
+    bool operator==(const Coded&) const = default;
+  };
+  struct Case {
+    const char* name;
+    bool cabac;
+    int (*residual)(int x, int y);
+    Coded expected[3];  // I_16x16 (its first DC level), inter 4x4, inter 8x8
+  };
+  const Case kCases[] = {
+      {"nothing", true, [](int, int) { return 0; }, {}},
+      {"flat", true, [](int, int) { return 8; }, {{8, 0, 0}, {2, 15, 0xffff}, {4, 15, 0xa0a0}}},
+      {"below the dead zone", true, [](int, int) { return -1; }, {{-1, 0, 0}, {}, {}}},
+      {"one quadrant",
+       false,
+       [](int x, int y) { return x < 8 && y < 8 ? -12 : 0; },
+       {{-3, 0, 0}, {-3, 1, 0xcc00}, {-6, 1, 0x8000}}},
+  };
+  for (const Case& test : kCases) {
+    Block<uint8_t> src, pred;
+    pred.fill(100);
+    for (int i = 0; i < 256; ++i) src[i] = static_cast<uint8_t>(100 + test.residual(i % 16, i / 16));
+    std::vector<Coded> found;
+    Coder<uint8_t>({8, 28, Lists::kFlat, false, test.cabac})
+        .code_luma(CpuLevel::plain, src, pred, [&](const auto& job, int, bool dc_apart, const Scaling&) {
+          const int level = dc_apart ? job.dc_levels[0] : job.cbp != 0 ? job.ac_levels[0] : 0;
+          found.push_back({level, job.cbp, job.nz_mask});
+          EXPECT_EQ(job.dc_nonzero, dc_apart && level != 0) << test.name;
+        });
+    for (int coder = 0; coder < 3; ++coder)
+      EXPECT_EQ(found[coder], test.expected[coder]) << test.name << ", " << coder;
+  }
+}
+
+// Halves that differ in brightness only have levels of horizontal frequency 0.
+TEST(ResidualCode, ChromaExample) {
+  static Block<uint8_t> src, pred;
+  Coder<uint8_t> coder({8, 28, Lists::kFlat, false, true});
+  pred.fill(100);
+  for (int i = 0; i < 256; ++i) src[i] = i < 64 ? 116 : 100;
+  coder.code_chroma(CpuLevel::plain, src, pred, [&](const auto& job, int format, const auto&...) {
+    if (format == 3) return;
+    const int16_t* levels = job.plane[0].dc_levels;
+    const std::vector<int> expected =
+        format == 1 ? std::vector{8, 0, 0, 0} : std::vector{5, 5, 0, 0, 0, 0, 0, 0};
+    EXPECT_EQ(std::vector<int>(levels, levels + 4 * format), expected);
+    EXPECT_EQ(job.chroma_cbp, 16);
+  });
+}
+
+// With a DC weight of 6, the quantiser's product for such a macroblock takes 33 bits.
+TEST(ResidualCode, QuantisesTheLargestDc) {
+  static Block<uint16_t> src, pred;
+  src.fill(1000);
+  Coder<uint16_t> coder({10, 24, Lists::kSloped, false, true});
+  coder.code_luma(CpuLevel::plain, src, pred, [](const auto& job, int n, bool, const Scaling&) {
+    EXPECT_NEAR(job.recon[0], 1000, 4) << n;
+  });
 }
 
 // Profiles below High have no CAVLC code for levels above 2063.

@@ -12,6 +12,7 @@
 #include "settings/coding_params.h"
 #include "settings/convert.h"
 #include "settings/host_settings.h"
+#include "settings/preset.h"
 #include "settings/video_types.h"
 
 // What the check of the host's settings lets pass, the encoder can be made from.
@@ -22,7 +23,7 @@ bool makes_an_encoder(const EncoderSettings& host) {
   InternalSettings own = settings_public_to_internal(host);
   const FrameInfo frame = {host.width, host.height};
   if (!settings_validate(own, frame)) return false;
-  const auto params = derive_coding_params(own, frame, {}, nullptr, std::pmr::get_default_resource());
+  const auto params = derive_coding_params(own, frame, {}, std::pmr::get_default_resource());
   return params->luma.width == host.width && params->luma.height == host.height;
 }
 
@@ -92,14 +93,54 @@ TEST(CheckedSettings, SoDoesWhateverElsePasses) {
       field(settings, name) = value;
       changes += ", " + name + " " + std::to_string(value);
     }
-    // Repairs may need a second look to settle.
     const int32_t options = random() % 2 != 0 ? kAdjustSettings : 0;
-    if (check_host_settings(test_host, &settings, options) == SettingsResult::kInvalid) continue;
-    if (check_host_settings(test_host, &settings, 0) == SettingsResult::kInvalid) continue;
+    if (check_host_settings(test_host, &settings, options) == SettingsResult::kInvalid) {
+      // Only a type with rules of its own can be beyond repair: the level may be too low for its formats.
+      EXPECT_TRUE(options == 0 || find_preset(settings.video_type)->family->check != nullptr) << changes;
+      continue;
+    }
+    EXPECT_NE(check_host_settings(test_host, &settings, 0), SettingsResult::kInvalid) << changes;
     ++passed;
     EXPECT_TRUE(makes_an_encoder(settings)) << changes;
   }
   EXPECT_GT(passed, 4'000);
+}
+
+// Where a repair or a rounding breaks a rule that was checked before it.
+TEST(CheckedSettings, HoldWhenCheckedAgain) {
+  struct Row {
+    int32_t type;
+    double rate;
+    int32_t options;
+    std::vector<std::pair<std::string, int32_t>> changes;
+  };
+  const Row rows[] = {
+      {H264OUT_TYPE_HIGH, 25, kAdjustSettings, {{"slice_arg", 30}, {"level_id", 21}}},
+      {H264OUT_TYPE_MAIN, 30, kAdjustSettings, {{"video_pulldown_flag", 1}, {"level_id", 16}}},
+      {H264OUT_TYPE_MAIN, 1, kAdjustSettings, {{"level_id", 30}}},
+      {H264OUT_TYPE_MAIN, 1, kAdjustSettings, {{"level_id", 22}, {"bit_rate_scale", 15}}},
+      {H264OUT_TYPE_MAIN, 25, kAdjustSettings, {{"level_id", 10}, {"cpb_size_scale", 15}}},
+      {H264OUT_TYPE_MAIN, 25, kAdjustSettings, {{"level_id", 11}, {"reordering_delay", 8}}},
+      {H264OUT_TYPE_MAIN, 9'000, kAdjustSettings, {{"level_id", 40}, {"width", 112}, {"height", 112}}},
+      {H264OUT_TYPE_1SEG, 15, kAdjustSettings, {{"level_id", 11}}},
+      {H264OUT_TYPE_IPOD, 25, kAdjustSettings, {{"level_id", 2}}},
+      {H264OUT_TYPE_DASH264, 25, kAdjustSettings, {{"vui_presentation", -1}}},
+      {H264OUT_TYPE_AVC_INTRA_HD, 25, kAdjustSettings, {{"enable_intra_big", 1}, {"enable_intra_8x8", 0}}},
+      {H264OUT_TYPE_LONG_G_25, 50, 0, {{"b_slice_reference", 0}}},
+      {H264OUT_TYPE_MAIN, 25, 0, {{"bit_rate", 7'000'001}, {"max_bit_rate", 7'000'002}}},
+      {H264OUT_TYPE_MAIN, 1, 0, {{"cpb_size_scale", 14}}},
+      // The encoder takes the average for the highest rate, and then has to fit the level.
+      {H264OUT_TYPE_HIGH, 1, 0, {{"level_id", 40}, {"bit_rate_mode", 3}, {"bit_rate", 100'000'000}}},
+  };
+  for (const Row& row : rows) {
+    SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+    EncoderSettings settings;
+    default_settings(row.type, 0, 0, row.rate, H264OUT_PROGRESSIVE, test_host, &settings, nullptr);
+    for (const auto& [name, value] : row.changes) field(settings, name) = value;
+    EXPECT_NE(check_host_settings(test_host, &settings, row.options), SettingsResult::kInvalid);
+    EXPECT_NE(check_host_settings(test_host, &settings, 0), SettingsResult::kInvalid);
+    EXPECT_TRUE(makes_an_encoder(settings));
+  }
 }
 
 }  // namespace

@@ -29,7 +29,8 @@ TEST(Checks, EveryFieldHasItsRange) {
     const bool positive = row[3].empty();
     const int32_t repair = std::stoi(row[4]);
     std::vector<int32_t> wrong = {minimum - 1};
-    if (!positive) wrong.push_back(std::stoi(row[3]) + 2);  // search_range takes 1 above for its maximum
+    // search_range takes 1 above for its maximum.
+    if (!positive) wrong.push_back(std::stoi(row[3]) + (name == "search_range" ? 2 : 1));
     if (row.size() > 5) wrong.push_back(0);
     for (int32_t value : wrong) {
       SCOPED_TRACE(name + " = " + std::to_string(value));
@@ -169,7 +170,7 @@ TEST(Checks, VideoTypesHaveTheirRules) {
   const EncoderSettings xavc_fields = defaults(H264OUT_TYPE_XAVC_LONG_HD_MXF, 1920, 1080, 25, 1);
   const RuleRow rows[] = {
       {defaults(H264OUT_TYPE_BLU_RAY_HDMV), [](auto& s) { s.interlace_mode = 0; },
-       "Incorrect value(s) (1920x1080p@ 25.00): H.264 Blu-ray HDMV does not allow such combination of input "
+       "Incorrect value(s) (1920x1080p @ 25.00): H.264 Blu-ray HDMV does not allow such combination of input "
        "parameters. Valid combination is 1920x1080i@25.00.",
        kInvalid, kValid, [](auto& s) { s.interlace_mode = 1; }},
       {avchd, [](auto& s) { s.sar_width = 40, s.sar_height = 33; }, "", kValid, kValid, [](auto&) {}},
@@ -288,7 +289,7 @@ TEST(Checks, PictureFormatsAreCompletedOrReplaced) {
        {1280, 720, -1, 0},
        kAdjusted,
        {1920, 1080, 0, 2398},
-       "Incorrect value(s) (1280x720i@ 23.98): H.264 Blu-ray does not allow such combination of input "
+       "Incorrect value(s) (1280x720i @ 23.98): H.264 Blu-ray does not allow such combination of input "
        "parameters. Valid combination is 1920x1080p@23.98. Adjusted to default."},
       {H264OUT_TYPE_AVCHD_PROGRESSIVE, {1440, 1080, 0, 2500}, kInvalid, {0, 0, 0, 0}, nullptr},
       {H264OUT_TYPE_CFF_SD_4_3, {320, 240, 0, 2500}, kValid, {320, 240, 0, 2500}, nullptr},

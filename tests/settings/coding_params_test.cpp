@@ -19,7 +19,7 @@ Params derive(const std::function<void(InternalSettings&)>& edit, const FrameInf
   InternalSettings settings;
   edit(settings);
   EXPECT_TRUE(settings_validate(settings, frame));
-  return derive_coding_params(settings, frame, {}, nullptr, std::pmr::get_default_resource());
+  return derive_coding_params(settings, frame, {}, std::pmr::get_default_resource());
 }
 
 TEST(CodingParams, GeometryOfFramesAndFields) {
@@ -110,6 +110,7 @@ TEST(CodingParams, HrdParametersHoldTheRates) {
   EXPECT_EQ(derived.nal_hrd.cpb_size(), 8'000'000);
   EXPECT_EQ(hrd(5, 1).nal_hrd.bit_rate(), 10'000'000) << "exact with the scale that the host's check chose";
   EXPECT_EQ(hrd(80, 0).nal_hrd.cpb_removal_delay_length_minus1, 23);
+  EXPECT_EQ(hrd(80, 0).vcl_hrd, hrd(80, 0).nal_hrd);
 }
 
 // Clause E.2.1: decoders need no more frames than they are told to keep.
@@ -179,17 +180,6 @@ TEST(CodingParams, LambdaDoublesEveryThreeSteps) {
     const double factor = std::round(100 * std::pow(2, std::max(qp - 12, 0) / 3.0));
     EXPECT_EQ(CodingParams::lambda[qp], static_cast<int32_t>(factor * 1088 / 10000)) << qp;
   }
-}
-
-TEST(CodingParams, TellsWhatItSwitchesOff) {
-  InternalSettings settings;
-  settings.WriteSettingsInfo = 1;
-  ASSERT_TRUE(settings_validate(settings, {}));
-  int warnings = 0;
-  const Params params = derive_coding_params(
-      settings, {}, {}, [&](const char*) { ++warnings; }, std::pmr::get_default_resource());
-  settings.SeiMask = params->settings.SeiMask;
-  EXPECT_EQ(params->settings == settings, warnings == 0);
 }
 
 TEST(CodingParams, ToolsChangeWithoutNewParameterSets) {

@@ -171,7 +171,7 @@ TEST(Convert, AnyRecordIsRefusedOrCodable) {
     const FrameInfo frame = {host.width, host.height};
     if (!settings_validate(own, frame)) continue;
     ++codable;
-    const auto params = derive_coding_params(own, frame, {}, nullptr, std::pmr::get_default_resource());
+    const auto params = derive_coding_params(own, frame, {}, std::pmr::get_default_resource());
     const VuiParams& vui = params->seq.vui;
     ASSERT_GE(params->seq.bit_depth_luma_minus8, 0);
     ASSERT_GT(vui.num_units_in_tick, 0u);

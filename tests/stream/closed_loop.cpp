@@ -1,51 +1,16 @@
 #include "stream/closed_loop.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <sstream>
-#include <stdexcept>
+
+#include "stream/work_folder.h"
 
 namespace {
 
 using testing::AssertionFailure;
 using testing::AssertionResult;
 using testing::AssertionSuccess;
-
-std::string read_file(const std::filesystem::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
-// A folder of its own for the files of one run.
-class WorkFolder {
- public:
-  WorkFolder() {
-    std::string name = testing::TempDir() + "h264out_stream_XXXXXX";
-    if (mkdtemp(name.data()) == nullptr) throw std::runtime_error("cannot make a folder like " + name);
-    path_ = name;
-  }
-  ~WorkFolder() { std::filesystem::remove_all(path_); }
-  WorkFolder(const WorkFolder&) = delete;
-  WorkFolder& operator=(const WorkFolder&) = delete;
-
-  // Runs a command inside the folder. False: it has failed; `output` holds what it has said in both cases.
-  bool run(const std::string& command, std::string& output) const {
-    const std::string shell =
-        "cd '" + path_.string() + "' && { " + command + " ; } >output.txt 2>&1 </dev/null";
-    const bool good = std::system(shell.c_str()) == 0;
-    output = read_file(path_ / "output.txt");
-    return good;
-  }
-
-  std::string read(const char* name) const { return read_file(path_ / name); }
-
- private:
-  std::filesystem::path path_;
-};
 
 struct PictureFormat {
   size_t width = 0, height = 0, chroma_width = 0, chroma_height = 0, sample_size = 1;
@@ -131,20 +96,6 @@ AssertionResult compare_pictures(const WorkFolder& folder) {
                             << " on";
 }
 
-AssertionResult decode(const WorkFolder& folder) {
-  std::string messages, complaints;
-  const bool good = folder.run(
-      "ffmpeg -v repeat+warning -threads 1 -probesize 1G -i stream.264 -fps_mode passthrough -f rawvideo "
-      "decoded.yuv",
-      messages);
-  std::istringstream lines(messages);
-  for (std::string line; std::getline(lines, line);)
-    // The tool that writes the pictures misses time stamps, which an elementary stream has not.
-    if (line.find("non monotonically increasing dts") == std::string::npos) complaints += line + "\n";
-  if (good && complaints.empty()) return AssertionSuccess();
-  return AssertionFailure() << "the decoder complains:\n" << complaints.substr(0, 1000);
-}
-
 // Looks through lines like "42  field_pic_flag  1 = 1".
 AssertionResult find_elements(const WorkFolder& folder, const std::vector<HeaderElement>& elements) {
   std::string trace;
@@ -164,16 +115,17 @@ AssertionResult find_elements(const WorkFolder& folder, const std::vector<Header
 }  // namespace
 
 AssertionResult closes_loop(const std::string& clip, const std::string& options,
-                            const std::vector<HeaderElement>& expected_elements) {
+                            const std::vector<HeaderElement>& expected_elements, CodedClip* coded) {
   const WorkFolder folder;
   const std::string command =
-      MAKE_CLIP " " + clip + " | timeout 120 " H264ENC " " + options + " - stream.264 --recon recon.yuv";
+      MAKE_CLIP " " + clip + " | timeout -k 5 120 " H264ENC " " + options + " - stream.264 --recon recon.yuv";
   std::string messages;
   AssertionResult result = AssertionSuccess();
   if (!folder.run(command, messages)) result = AssertionFailure() << "the encoder fails:\n" << messages;
   if (result) result = decode(folder);
   if (result) result = compare_pictures(folder);
   if (result && !expected_elements.empty()) result = find_elements(folder, expected_elements);
+  if (coded != nullptr) *coded = {folder.read("stream.264"), folder.read("decoded.yuv")};
   if (!result) result << "\n" << command;
   return result;
 }

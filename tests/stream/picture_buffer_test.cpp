@@ -84,7 +84,8 @@ CodedStream code(const Clip& clip, const std::vector<std::string>& options) {
   }
   std::string command = "d=$(mktemp -d); ";
   for (const std::string& pass : options)
-    command += "{ " + draw + "} | timeout 300 " H264ENC " " + pass + " --messages $d/log - $d/stream.264; ";
+    command +=
+        "{ " + draw + "} | timeout -k 5 300 " H264ENC " " + pass + " --messages $d/log - $d/stream.264; ";
   command +=
       "ffmpeg -nostats -i $d/stream.264 -c copy -bsf:v trace_headers -f null - 2>&1;"
       " grep 0xF000002 $d/log; rm -r $d";
@@ -190,13 +191,14 @@ const std::string kVariable =
     " --set vbv_buffer_fullness=51200 --set vbv_buffer_fullness_trg=512000 ";
 const std::string kFields = "--structure 1 ";
 
-INSTANTIATE_TEST_SUITE_P(Buffer, AverageRate,
-                         testing::Values(LongRun{"Constant", kConstant, 1000, {""}, 3, 3},
-                                         LongRun{"ConstantFields", kConstant + kFields, 2000, {""}, 3, 3},
-                                         LongRun{"Variable", kVariable, 1000, {""}, 15, 8},
-                                         LongRun{"VariableFields", kVariable + kFields, 2000, {""}, 15, 8},
-                                         LongRun{
-                                             "TwoPasses", kVariable, 1000, {"--pass 1", "--pass 2"}, 2, 2}),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Buffer, AverageRate,
+    testing::Values(LongRun{"Constant", kConstant, 1000, {""}, 3, 3},
+                    LongRun{"ConstantFields", kConstant + kFields, 2000, {""}, 3, 3},
+                    LongRun{"ConstantTwice", kConstant, 1000, {"--pass 1", "--pass 2"}, 2, 2},
+                    LongRun{"Variable", kVariable, 1000, {""}, 3, 3},
+                    LongRun{"VariableFields", kVariable + kFields, 2000, {""}, 3, 3},
+                    LongRun{"TwoPasses", kVariable, 1000, {"--pass 1", "--pass 2"}, 2, 2}),
+    [](const auto& info) { return info.param.name; });
 
 }  // namespace

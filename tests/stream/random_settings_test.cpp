@@ -1,5 +1,6 @@
 // A search for what nobody thought of: random settings, mended by the encoder's own check, on a few frames.
-// The draws are numbered, and each is the same in every run. DRAWS in the environment asks for more of them.
+// The draws are numbered, and each is the same in every run. A longer run names its first draw and their
+// count in the environment:  FIRST_DRAW=1000 DRAWS=20000 ctest --test-dir build/test -j8 -V -R RandomSettings
 #include <h264out/h264out.h>
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 #include <stdexcept>
 
 #include "stream/closed_loop.h"
+#include "stream/reader/parsed_stream.h"
 
 namespace {
 
@@ -70,11 +72,21 @@ const std::set<std::string> kFixedFields = {"width",      "height",     "frame_r
                                             "time_scale", "video_type", "stream_type", "sar_width",
                                             "sar_height", "pic_ar_x",   "pic_ar_y"};
 
+// Those that meet in a macroblock. In some draws many of them change at once.
+bool is_coding_tool(const std::string& name) {
+  static constexpr const char* kParts[] = {
+      "enable_", "air_",     "fast_",      "search", "ref",     "subpel",    "weighted",   "deblock",
+      "entropy", "hadamard", "out_of_pic", "slice",  "_active", "bit_depth", "profile_id", "chroma_format"};
+  return std::any_of(std::begin(kParts), std::end(kParts),
+                     [&](const char* part) { return name.find(part) != std::string::npos; });
+}
+
 void change_fields(Random& random, EncoderSettings& settings) {
   uint8_t* const record = reinterpret_cast<uint8_t*>(&settings);
-  const int one_in = one_of(random, {4, 20, 100, 1000});
+  const int one_in = one_of(random, {4, 20, 100, 1000}), tools_one_in = one_of(random, {3, one_in});
   const auto change = [&](const std::string& name, auto value, size_t count, size_t offset) {
-    if (below(random, one_in) != 0 || kFixedFields.contains(name)) return;
+    if (below(random, is_coding_tool(name) ? tools_one_in : one_in) != 0 || kFixedFields.contains(name))
+      return;
     for (size_t i = 0; i < count; ++i) {
       value = static_cast<decltype(value)>(draw_value(random));
       std::memcpy(record + offset + i * sizeof value, &value, sizeof value);
@@ -104,11 +116,16 @@ std::string differences(const EncoderSettings& from, const EncoderSettings& to) 
   return options;
 }
 
+bool is_large(const EncoderSettings& settings) {
+  return settings.width * settings.height > 320 * 240;
+}
+
 // Frames as the type takes them, in the samples that are coded.
 std::string draw_clip(Random& random, const EncoderSettings& input, const EncoderSettings& coded) {
-  const int frames = input.width * input.height > 320 * 240 ? 3 : 12;
+  const int frames = is_large(input) ? 3 : 12;
   const std::string depth = coded.bit_depth_luma > 8 ? "p" + std::to_string(coded.bit_depth_luma) : "";
-  return one_of(random, {"motion ", "fields ", "cuts ", "fade ", "noise ", "still "}) +
+  return one_of(random,
+                {"motion ", "fields ", "cuts ", "fade ", "noise ", "still ", "torn ", "tiles ", "patch "}) +
          std::to_string(input.width) + "x" + std::to_string(input.height) + " " + std::to_string(frames) +
          (coded.chroma_format == H264OUT_CHROMA_422 ? " 422" : " 420") + depth + " " +
          std::to_string(input.time_scale) + ":" + std::to_string(input.num_units_in_tick);
@@ -125,18 +142,38 @@ EncoderSettings draw_settings(Random& random, const EncoderSettings& start) {
   throw std::runtime_error("the encoder refuses all settings");
 }
 
+// What the decoder lets pass: values out of their range, and macroblocks larger than A.3.1 allows.
+testing::AssertionResult keeps_limits(const std::string& stream) {
+  try {
+    for (const h264out::test::ParsedPicture& picture : h264out::test::parse_stream(stream))
+      for (const h264out::test::ParsedMb& mb : picture.mbs)
+        if (mb.bits > picture.max_mb_bits)
+          return testing::AssertionFailure() << mb.bits << " bits in a macroblock";
+  } catch (const std::runtime_error& error) {
+    return testing::AssertionFailure() << error.what();
+  }
+  return testing::AssertionSuccess();
+}
+
+int from_environment(const char* name, int otherwise) {
+  const char* const value = std::getenv(name);
+  return value != nullptr ? std::atoi(value) : otherwise;
+}
+
 class RandomSettings : public testing::TestWithParam<int> {};
 
 TEST_P(RandomSettings, CloseTheLoop) {
-  const char* const wanted = std::getenv("DRAWS");
-  const int draws = wanted != nullptr ? std::atoi(wanted) : kDraws;
-  for (int draw = GetParam(); draw < draws; draw += kLanes) {
+  const int first = from_environment("FIRST_DRAW", 0), end = first + from_environment("DRAWS", kDraws);
+  for (int draw = first + GetParam(); draw < end; draw += kLanes) {
     Random random(static_cast<uint32_t>(draw));
     const Start start = draw_start(random);
     const EncoderSettings settings = draw_settings(random, start.settings);
-    EXPECT_TRUE(closes_loop(draw_clip(random, start.settings, settings),
-                            start.options + differences(start.settings, settings)))
-        << "draw " << draw;
+    const std::string clip = draw_clip(random, start.settings, settings);
+    const std::string options = start.options + differences(start.settings, settings);
+    CodedClip coded;
+    EXPECT_TRUE(closes_loop(clip, options, {}, &coded)) << "draw " << draw;
+    if (is_large(start.settings)) continue;  // reading it back takes too long
+    EXPECT_TRUE(keeps_limits(coded.stream)) << "draw " << draw << ": " << clip << ", " << options;
   }
 }
 

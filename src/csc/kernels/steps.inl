@@ -61,6 +61,11 @@ class Factor<int32_t> {
     const int32_t odd = -(value & 1) & (lower_ >> 1);
     return (times(value, upper_) + ((times(value >> 1, lower_) + odd) >> 15)) >> shift_;
   }
+  // Without a sign the lower product fits as it is.
+  int32_t operator*(uint16_t code) const {
+    const auto lower = static_cast<uint16_t>(uint32_t{code} * lower_ >> 16);
+    return (times(code, upper_) + lower) >> shift_;
+  }
 
  private:
   // Wraps, which only colour standards that cannot be make it do.
@@ -69,7 +74,7 @@ class Factor<int32_t> {
   }
 
   int32_t upper_;
-  int32_t lower_;
+  uint16_t lower_;
   int32_t shift_;
 };
 
@@ -87,15 +92,18 @@ void rgb_to_ycc(Block& block, const ConversionNumbers& numbers) {
   const int32_t luma_shift = to_ycc.luma_shift & 31, chroma_shift = to_ycc.chroma_shift & 31;
   const int32_t centre = numbers.centre;
   const int32_t low = numbers.ycc_low, luma_high = numbers.luma_high, chroma_high = numbers.chroma_high;
+  // One loop for all would need more registers than there are.
+  Word luma[kBlock];
   each_pixel([&](int i) {
-    const Word r = block.codes[0][i], g = block.codes[1][i], b = block.codes[2][i];
-    const Word y = scale_down<Word>(red * r + green * g + blue * b, luma_shift);
-    const Word cr = scale_down<Word>(to_cr * (r - y), chroma_shift) + centre;
-    const Word cb = scale_down<Word>(to_cb * (b - y), chroma_shift) + centre;
-    block.codes[0][i] = bound<Word>(y, low, luma_high);
-    block.codes[1][i] = bound<Word>(cr, low, chroma_high);
-    block.codes[2][i] = bound<Word>(cb, low, chroma_high);
+    const Word sum = red * block.codes[0][i] + green * block.codes[1][i] + blue * block.codes[2][i];
+    luma[i] = scale_down<Word>(sum, luma_shift);
   });
+  const auto chroma = [&](const Factor<Word>& factor, Word difference) {
+    return bound<Word>(scale_down<Word>(factor * difference, chroma_shift) + centre, low, chroma_high);
+  };
+  each_pixel([&](int i) { block.codes[1][i] = chroma(to_cr, block.codes[0][i] - luma[i]); });
+  each_pixel([&](int i) { block.codes[2][i] = chroma(to_cb, block.codes[2][i] - luma[i]); });
+  each_pixel([&](int i) { block.codes[0][i] = bound<Word>(luma[i], low, luma_high); });
 }
 
 template <typename Word>

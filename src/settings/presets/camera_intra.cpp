@@ -223,6 +223,15 @@ void set_intra_bit_rates(PresetRun& run) {
   set_usual_bit_rates(s, H264OUT_RATE_INTRA, rate, rate);
 }
 
+void require_intra_mode(PresetRun& run) {
+  EncoderSettings& s = run.s;
+  if (s.enable_intra_big == 0 && s.enable_intra_8x8 == 0 && s.enable_intra_4x4 == 0 &&
+      run.report.violated(". Intra 8x8 switched on.",
+                          "Preset restriction: for %s at least one intra mode should be on%s", run.name)) {
+    s.enable_intra_8x8 = 1;
+  }
+}
+
 void check_common_intra(PresetRun& run) {
   EncoderSettings& s = run.s;
   s.bit_rate_mode = H264OUT_RATE_INTRA;
@@ -230,11 +239,7 @@ void check_common_intra(PresetRun& run) {
   if (converts && s.convert_pixel_range != 2) s.convert_pixel_range = 4;
   require(run, format_required(run));
   require(run, kRequired);
-  if (s.enable_intra_big == 0 && s.enable_intra_8x8 == 0 && s.enable_intra_4x4 == 0 &&
-      run.report.violated(". Intra 8x8 switched on.",
-                          "Preset restriction: for %s at least one intra mode should be on%s", run.name)) {
-    s.enable_intra_8x8 = 1;
-  }
+  require_intra_mode(run);
 }
 
 // All but the XAVC formats below
@@ -271,11 +276,16 @@ void check_intra(PresetRun& run) {
   check_common_intra(run);
   require_format_level(run);
   require(run, fields::slice_arg, video_type_intra_slices(run.preset.video_type));
-  if (has(run, kTypeRp2027Intra)) return;
+  if (has(run, kTypeRp2027Intra)) {
+    // Other depths are let pass, but these are what is coded.
+    if (run.report.adjusts()) run.s.bit_depth_luma = run.s.bit_depth_chroma = 10;
+    return;
+  }
 
   const bool large = has(run, kTypeIntra4x4);
   if (!large && !has(run, kTypeXavcIntraCbg)) require(run, fields::enable_intra_big, 0);
   if (!has(run, kTypeXavcIntraCbg)) require(run, fields::enable_intra_4x4, large ? 1 : 0);
+  if (run.report.adjusts()) require_intra_mode(run);  // these may have been the only ones
   require(run, kRequiredTools);
   require(run, fields::entropy_coding_mode, is_class_50(run) ? 1 : 0);
   if (!large) check_scaling_lists(run);

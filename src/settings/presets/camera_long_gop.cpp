@@ -286,6 +286,7 @@ void check_long_g(PresetRun& run) {
   require_format_level(run);
   require_for_format(run, fields::reordering_delay, long_g_reordering_delay(s));
   require_for_format(run, fields::b_slice_pyramid, saturate(int64_t{s.reordering_delay} - 3));
+  if (s.b_slice_pyramid != 0) s.b_slice_reference = 1;  // without it the pyramid would be switched off
   require_for_format(run, fields::max_l0_active, long_g_references(s));
   require(run, kLongGRequired);
   require_rule(run, s.num_reference_frames <= 3, fields::num_reference_frames, 3,

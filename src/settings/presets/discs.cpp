@@ -82,7 +82,7 @@ Verdict check_disc_picture(PresetRun& run, PictureFormat& picture) {
   const bool lines_720 = picture.width == 1280 && picture.height == 720;
   if (!complete_rate(run, picture, lines_720 ? 2398 : run.preset.usual.rate)) return Verdict::kInvalid;
   if (!complete_disc_structure(run, picture)) return Verdict::kInvalid;
-  return match_format(run, picture, Verdict::kValid, ". Adjusted to default.");
+  return match_format(run, picture, Verdict::kValid, ". Adjusted to default.", " @");
 }
 
 void set_disc_defaults(PresetRun& run) {

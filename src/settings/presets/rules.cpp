@@ -99,13 +99,13 @@ Verdict check_size_or_enlarge(PresetRun& run, PictureFormat& picture) {
 }
 
 bool refuse_combination(PresetRun& run, const PictureFormat& picture, int32_t valid_width,
-                        int32_t valid_height, int32_t valid_structure, const char* note) {
+                        int32_t valid_height, int32_t valid_structure, const char* note, const char* at) {
   const double rate = picture.rate / 100.0;
   return run.report.violated(
       note,
-      "Incorrect value(s) (%dx%d%s@ %5.2f): %s does not allow such combination of input parameters. Valid "
+      "Incorrect value(s) (%dx%d%s%s %5.2f): %s does not allow such combination of input parameters. Valid "
       "combination is %dx%d%s@%5.2f%s",
-      picture.width, picture.height, scan_letter(picture.structure), rate, run.name, valid_width,
+      picture.width, picture.height, scan_letter(picture.structure), at, rate, run.name, valid_width,
       valid_height, scan_letter(valid_structure), rate);
 }
 
@@ -116,7 +116,8 @@ void refuse_rate(PresetRun& run, const PictureFormat& picture) {
       kRateNumber, picture.rate / 100.0);
 }
 
-Verdict match_format(PresetRun& run, PictureFormat& picture, Verdict so_far, const char* note) {
+Verdict match_format(PresetRun& run, PictureFormat& picture, Verdict so_far, const char* note,
+                     const char* at) {
   const Format* usual = nullptr;  // the first with the rate, better one with the structure, too
   for (const Format& format : run.preset.formats) {
     if (!format.has_rate(picture.rate)) continue;
@@ -139,7 +140,7 @@ Verdict match_format(PresetRun& run, PictureFormat& picture, Verdict so_far, con
     return Verdict::kInvalid;
   }
   run.format = usual;
-  if (!refuse_combination(run, picture, usual->width, usual->height, usual->structure, note)) {
+  if (!refuse_combination(run, picture, usual->width, usual->height, usual->structure, note, at)) {
     return Verdict::kInvalid;
   }
   picture.width = usual->width;

@@ -43,16 +43,19 @@ Verdict check_size(PresetRun& run, PictureFormat& picture, const SizeLevel& leve
 // The same up to the highest level, but smaller sizes always become one macroblock.
 Verdict check_size_or_enlarge(PresetRun& run, PictureFormat& picture);
 
-// Says that a type does not know a combination, and which it knows. Returns whether to take that.
+// Says that a type does not know a combination, and which it knows. Returns whether to take that. `at`
+// stands between size and rate in the message.
 bool refuse_combination(PresetRun& run, const PictureFormat& picture, int32_t valid_width,
-                        int32_t valid_height, int32_t valid_structure, const char* note);
+                        int32_t valid_height, int32_t valid_structure, const char* note,
+                        const char* at = "@");
 
 // Says that no format of the type has the frame rate.
 void refuse_rate(PresetRun& run, const PictureFormat& picture);
 
 // Finds the row of the preset's format table that has the picture's size, structure and rate. `so_far` is
 // the verdict on the picture until now.
-Verdict match_format(PresetRun& run, PictureFormat& picture, Verdict so_far, const char* note);
+Verdict match_format(PresetRun& run, PictureFormat& picture, Verdict so_far, const char* note,
+                     const char* at = "@");
 
 // Fields
 

@@ -98,6 +98,14 @@ float motion(const Clip& clip, const Texture& texture, const Point& p) {
   return texture(p.x + p.time * 1.75f, p.y + p.time * 0.625f + shift);
 }
 
+float noise(const Point& p) {
+  uint32_t hash = static_cast<uint32_t>(p.x) * 73856093u ^ static_cast<uint32_t>(p.y) * 19349663u ^
+                  static_cast<uint32_t>(p.time) * 83492791u ^ static_cast<uint32_t>(p.plane) * 2654435761u;
+  hash = (hash ^ (hash >> 15)) * 2246822519u;
+  hash = (hash ^ (hash >> 13)) * 3266489917u;
+  return static_cast<float>(hash >> 16) / 65536;
+}
+
 using Scene = std::function<float(const Clip&, const Texture&, const Point&)>;
 
 const std::map<std::string, Scene> kScenes = {
@@ -124,15 +132,40 @@ const std::map<std::string, Scene> kScenes = {
        const float black = p.plane == 0 ? 0.0f : 0.5f;
        return std::lerp(black, motion(c, t, p), light);
      }},
-    {"noise",
-     [](const Clip&, const Texture&, const Point& p) {
-       uint32_t hash = static_cast<uint32_t>(p.x) * 73856093u ^ static_cast<uint32_t>(p.y) * 19349663u ^
-                       static_cast<uint32_t>(p.time) * 83492791u ^
-                       static_cast<uint32_t>(p.plane) * 2654435761u;
-       hash = (hash ^ (hash >> 15)) * 2246822519u;
-       hash = (hash ^ (hash >> 13)) * 3266489917u;
-       return static_cast<float>(hash >> 16) / 65536;
+    {"noise", [](const Clip&, const Texture&, const Point& p) { return noise(p); }},
+    // Noise in the left quarter only, weak at the top and strong at the bottom: its macroblocks can be large
+    // although the picture is not.
+    {"patch",
+     [](const Clip& c, const Texture&, const Point& p) {
+       const float strength = 4 * p.x < static_cast<float>(c.width) ? p.y / static_cast<float>(c.height) : 0;
+       return std::lerp(0.5f, noise(p), strength);
      }},
+    {"grain", [](const Clip& c, const Texture& t,
+                 const Point& p) { return 0.95f * motion(c, t, p) + 0.05f * noise(p); }},
+    // Squares that don't fit the macroblocks, each with a motion of its own.
+    {"tiles",
+     [](const Clip&, const Texture& t, const Point& p) {
+       const Point tile = {std::floor(p.x / 24), std::floor(p.y / 24), 0, 0};
+       const float dx = 6 * noise(tile) - 3, dy = 6 * noise({tile.x, tile.y, 1, 0}) - 3;
+       return t(p.x + p.time * dx, p.y + p.time * dy + static_cast<float>(p.plane) * 170);
+     }},
+    // Blocks of the size of a macroblock pair: some are interlaced, and in some a half shows something new in
+    // every frame. That is its upper or lower half, or one of its fields.
+    {"torn",
+     [](const Clip& c, const Texture& t, const Point& p) {
+       const float column = std::floor(p.x / 16), row = std::floor(p.y / 32);
+       const bool interlaced = noise({column, row, p.time, 1}) < 0.5f;
+       const int line = static_cast<int>(p.y) / (p.plane == 0 ? 1 : c.chroma_height);
+       const int half = interlaced ? line % 2 : static_cast<int>(p.y) / 16 % 2;
+       const float chance = noise({column, row, p.time, 2 + half});
+       if (chance < 0.4f) return t(p.x / 4 + 1000 * chance, p.y / 4 + static_cast<float>(p.plane) * 170);
+       return motion(c, t, {p.x + (interlaced ? 6.0f * static_cast<float>(half) : 0), p.y, p.time, p.plane});
+     }},
+    // From 17 to 24 in 8 bits.
+    {"dark",
+     [](const Clip& c, const Texture& t, const Point& p) { return (17 + 7 * motion(c, t, p)) / 255; }},
+    // One step of 10 bits every 16 columns, from 400 on.
+    {"ramp", [](const Clip&, const Texture&, const Point& p) { return (400 + std::floor(p.x / 16)) / 1023; }},
 };
 
 void write_plane(const Clip& clip, const Scene& scene, const Texture& texture, int frame, int plane) {

@@ -1,0 +1,103 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstring>
+#include <span>
+
+#include "h264/mb_info.h"
+
+// The records in which searches and decisions speak of motion.
+namespace h264out {
+
+// Larger than any cost, and small enough for sums of a few.
+inline constexpr uint32_t kNoCost = 0xFFFFFFF;
+
+// A partition of a macroblock, in 8x8 quadrants.
+struct Part {
+  int x8, y8, width8, height8;
+
+  int quadrant() const { return x8 + 2 * y8; }  // its first one
+  int at() const { return 8 * x8 + 128 * y8; }  // its first sample in a 16x16 block
+  int quadrants() const { return width8 * height8; }
+  // Its quadrants, those of a smaller part more than once: a loop of fixed length has no branch to
+  // mispredict.
+  std::array<int, 4> corners() const {
+    const int first = quadrant(), right = width8 - 1, down = 2 * height8 - 2;
+    return {first, first + right, first + down, first + right + down};
+  }
+  bool is_whole() const { return quadrants() == 4; }
+};
+inline constexpr Part kWholeMb = {0, 0, 2, 2};
+
+inline std::span<const Part> parts_of(PartShape shape) {
+  static constexpr Part kParts[] = {kWholeMb,     {0, 0, 2, 1}, {0, 1, 2, 1}, {0, 0, 1, 2}, {1, 0, 1, 2},
+                                    {0, 0, 1, 1}, {1, 0, 1, 1}, {0, 1, 1, 1}, {1, 1, 1, 1}};
+  static constexpr uint8_t kFirst[5] = {0, 1, 3, 5, 9};
+  return {kParts + kFirst[shape], kParts + kFirst[shape + 1]};
+}
+
+// Motion of the four 8x8 quadrants, by list. Where a list is not used, its reference is -1 and its vector 0.
+struct Motion {
+  MotionVector mv[2][4];
+  int8_t ref[2][4];
+
+  void set(int list, const Part& part, MotionVector vector, int reference) {
+    for (const int q : part.corners()) {
+      mv[list][q] = vector;
+      ref[list][q] = static_cast<int8_t>(reference);
+    }
+  }
+  bool uniform() const {
+    // Each list equals itself, one quadrant further.
+    const auto same = [](const auto& list) { return std::memcmp(list, list + 1, 3 * sizeof(list[0])) == 0; };
+    return same(mv[0]) && same(mv[1]) && same(ref[0]) && same(ref[1]);
+  }
+  bool operator==(const Motion& other) const { return std::memcmp(this, &other, sizeof(*this)) == 0; }
+};
+
+struct InterCandidate {
+  Motion motion;
+  MotionVector predictor[2][4];  // in the first quadrant of each partition
+  PartShape shape;
+  bool derived = false;  // the motion of a skipped or direct macroblock
+};
+
+// Motion of a block beside a partition, as the current macroblock sees it.
+struct NeighbourMotion {
+  MotionVector mv{};
+  int8_t ref = -1;
+  bool available = false;
+};
+
+// Where a partition was found in a reference picture, and how well. Reference -1: nowhere.
+struct Match {
+  MotionVector vector{};  // quarter samples
+  MotionVector predictor{};
+  int ref = -1;
+  uint32_t distortion = kNoCost;
+  uint32_t motion_cost = 0;  // of the vector and the reference
+
+  uint32_t cost() const { return distortion + motion_cost; }
+};
+
+// The whole samples that are nearest to a vector.
+constexpr MotionVector rounded(MotionVector v) {
+  return {static_cast<int16_t>((v.x + 2) >> 2), static_cast<int16_t>((v.y + 2) >> 2)};
+}
+
+// Vectors allowed for a macroblock, in whole samples.
+struct MotionWindow {
+  int min_x, max_x, min_y, max_y;
+
+  MotionVector clamped(int x, int y) const {
+    return {static_cast<int16_t>(std::max(min_x, std::min(x, max_x))),
+            static_cast<int16_t>(std::max(min_y, std::min(y, max_y)))};
+  }
+  bool holds(int x, int y, int margin = 0) const {
+    return ((x - margin - min_x) | (max_x - margin - x) | (y - margin - min_y) | (max_y - margin - y)) >= 0;
+  }
+};
+
+}  // namespace h264out

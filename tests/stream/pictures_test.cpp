@@ -1,0 +1,233 @@
+// What becomes of frames, read from the headers of whole streams: types, order, weights, quantisers, sizes.
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <numeric>
+#include <vector>
+
+#include "stream/closed_loop.h"
+#include "stream/work_folder.h"
+
+namespace {
+
+using Values = std::vector<int>;
+
+// An access unit of one slice, and the syntax elements in it.
+struct Picture {
+  int bytes = 0;
+  std::map<std::string, int> elements;  // the first of each name from the slice header on, else the last
+  bool filled = false;
+
+  int operator[](const std::string& name) const {
+    const auto found = elements.find(name);
+    return found == elements.end() ? 0 : found->second;
+  }
+  char type() const { return "PBI"[(*this)["slice_type"] % 5]; }
+};
+
+struct Stream {
+  std::string bytes, statistics;
+  std::vector<Picture> pictures;  // in coding order
+
+  std::vector<int> each(const std::string& element) const {
+    std::vector<int> values;
+    for (const Picture& picture : pictures) values.push_back(picture[element]);
+    return values;
+  }
+  int count(const std::string& element) const {
+    return static_cast<int>(std::ranges::count_if(each(element), [](int value) { return value != 0; }));
+  }
+  std::string types() const {
+    std::string all;
+    for (const Picture& picture : pictures) all += picture.type();
+    return all;
+  }
+  double rate() const {
+    return 8.0 * 25 * static_cast<double>(bytes.size()) / static_cast<double>(pictures.size());
+  }
+};
+
+// Lines are "[trace_headers @ 0x5562] Packet: 911 bytes, ..." and "[...] 12  frame_num  0001 = 1".
+std::vector<Picture> read_trace(const std::string& trace) {
+  std::vector<Picture> pictures;
+  std::istringstream lines(trace);
+  for (std::string line; std::getline(lines, line);) {
+    char name[100];
+    int value;
+    if (std::sscanf(line.c_str(), "[%*[^]]] Packet: %d", &value) == 1) {
+      pictures.push_back({.bytes = value, .elements = {}});
+    } else if (!pictures.empty() &&
+               std::sscanf(line.c_str(), "[%*[^]]] %*d %99s %*s = %d", name, &value) == 2) {
+      Picture& picture = pictures.back();
+      picture.filled |= name == std::string("ff_byte");
+      if (picture.elements.contains("slice_type"))
+        picture.elements.emplace(name, value);
+      else
+        picture.elements[name] = value;
+    }
+  }
+  return pictures;
+}
+
+// `scenes` are those of make_clip, each with its number of frames. With two passes the second one is read.
+Stream code(const std::vector<std::string>& scenes, const std::string& options, bool two_passes = false) {
+  std::string command = "{ ";
+  for (const std::string& scene : scenes) {
+    const size_t space = scene.find(' ');
+    command += MAKE_CLIP " " + scene.substr(0, space) + " 160x96" + scene.substr(space);
+    command += &scene == &scenes.front() ? "; " : " | tail -n +2; ";  // there is one header
+  }
+  const std::string encode = " && timeout 300 " H264ENC " " + options + " clip.y4m stream.264";
+  command +=
+      "} >clip.y4m" +
+      (two_passes ? encode + " --pass 1 && cp stream.264.stats first.stats" + encode + " --pass 2" : encode);
+  const WorkFolder folder;
+  std::string output;
+  EXPECT_TRUE(folder.run(command, output)) << output;
+  EXPECT_TRUE(decode(folder));
+  folder.run("ffmpeg -nostats -i stream.264 -c copy -bsf:v trace_headers -f null -", output);
+  return {folder.read("stream.264"), folder.read("first.stats"), read_trace(output)};
+}
+
+const std::string kNoB = " --set reordering_delay=1";
+const std::string kFast = " --performance 3";
+
+TEST(Pictures, ACutBeginsWithAnIntraPictureAndAFlashDoesNot) {
+  const Stream stream = code({"still 4", "noise 1", "still 3", "cuts 9"}, "--qp 30" + kNoB);
+  EXPECT_EQ(stream.types(), "IPPPPPPPPPPPPIPPP");
+}
+
+TEST(Pictures, OfAPyramidComeBeforeThoseThatReferToThem) {
+  const Stream stream =
+      code({"motion 9"},
+           "--qp 30 --set adaptive_b_frames=0 --set reordering_delay=8 --set b_slice_reference=1"
+           " --set b_slice_pyramid=1 --set num_reference_frames=4");
+  EXPECT_EQ(stream.each("pic_order_cnt_lsb"), Values({0, 16, 8, 4, 2, 6, 12, 10, 14}));
+  std::string references;
+  for (const int importance : stream.each("nal_ref_idc")) references += importance != 0 ? 'r' : '-';
+  EXPECT_EQ(references, "rrrr--r--");
+}
+
+TEST(Pictures, HaveSeveralReferences) {
+  const Stream stream = code({"motion 5"}, "--qp 30 --set num_reference_frames=3" + kNoB);
+  EXPECT_EQ(stream.pictures.at(0)["num_ref_idx_l0_default_active_minus1"], 2);
+  EXPECT_EQ(stream.each("num_ref_idx_active_override_flag"), Values({0, 1, 1, 0, 0}));
+  EXPECT_EQ(stream.pictures.at(2)["num_ref_idx_l0_active_minus1"], 1);
+}
+
+TEST(Pictures, AtTheEndKeepTheirPlaces) {
+  EXPECT_EQ(code({"motion 1"}, "").each("pic_order_cnt_lsb"), Values({0}));
+  EXPECT_EQ(code({"motion 2"}, "").each("pic_order_cnt_lsb"), Values({0, 2}));
+  EXPECT_EQ(code({"motion 3"}, "").each("pic_order_cnt_lsb"), Values({0, 4, 2}));
+  const Stream stream = code({"motion 68"}, "--qp 40 --set idr_interval=66" + kFast);
+  ASSERT_EQ(stream.pictures.size(), 68u);
+  EXPECT_EQ(stream.pictures[66]["nal_unit_type"], 5);
+  EXPECT_EQ(stream.pictures[67]["pic_order_cnt_lsb"], 2);
+}
+
+TEST(Pictures, OfFieldsComeInPairs) {
+  for (const int bottom_first : {0, 1}) {
+    const Stream stream = code({"fields 2"}, "--qp 30 --structure 1 --set level_id=30 --set field_order=" +
+                                                 std::to_string(bottom_first));
+    EXPECT_EQ(stream.types(), "IPPP");
+    EXPECT_EQ(stream.each("bottom_field_flag"),
+              Values({bottom_first, !bottom_first, bottom_first, !bottom_first}));
+  }
+}
+
+TEST(Pictures, FollowThePullDown) {
+  const Stream stream = code({"motion 8 420 30000:1001"}, "--set video_pulldown_flag=1" + kNoB);
+  EXPECT_EQ(stream.each("pic_struct"), Values({3, 5, 4, 6, 3, 5, 4, 6}));
+}
+
+TEST(Weights, SaveBitsInFades) {
+  const size_t without = code({"fade 20"}, "--qp 28 --set me_weighted_p_mode=0").bytes.size();
+  const Stream in_p = code({"fade 20"}, "--qp 28");
+  EXPECT_GE(in_p.count("luma_weight_l0_flag[0]"), 5);
+  EXPECT_LT(in_p.bytes.size(), without * 8 / 10);
+  const Stream in_b = code({"fade 20"}, "--qp 28 --set me_weighted_b_mode=1");
+  EXPECT_GE(in_b.count("luma_weight_l1_flag[0]"), 5);
+  EXPECT_LT(in_b.bytes.size(), without * 8 / 10);
+}
+
+TEST(Weights, AreThoseOfTheDecoder) {
+  const std::string options = "--qp 28 --set me_weighted_b_mode=1 ";
+  const std::vector<HeaderElement> weights = {{"luma_weight_l0_flag[0]", 1}, {"luma_weight_l1_flag[0]", 1}};
+  EXPECT_TRUE(closes_loop("fade 160x96 16", options, weights));
+  EXPECT_TRUE(closes_loop("fade 160x96 16", options + "--structure 1 --set level_id=30", weights));
+  EXPECT_TRUE(closes_loop("fade 160x96 16 420p10",
+                          options + "--set profile_id=4 --set bit_depth_luma=10 --set bit_depth_chroma=10",
+                          weights));
+}
+
+// Its mean brightness changes, too.
+TEST(Weights, StayOutOfAPan) {
+  EXPECT_EQ(code({"motion 60"}, "--qp 28").count("luma_weight_l0_flag[0]"), 0);
+}
+
+TEST(Rates, OfStillPicturesAreKeptConstantByFiller) {
+  const Stream stream =
+      code({"still 60"}, "--bitrate 2M --set bit_rate_mode=0 --set idr_interval=100" + kFast);
+  ASSERT_EQ(stream.pictures.size(), 60u);
+  for (size_t i = 40; i < 59; ++i) {
+    EXPECT_TRUE(stream.pictures[i].filled) << i;
+    EXPECT_NEAR(stream.pictures[i].bytes, 2'000'000 / 25 / 8, 20) << i;
+  }
+}
+
+TEST(Rates, AreKeptOverAMinute) {
+  const std::string options = "--bitrate 150k --set idr_interval=33" + kFast;
+  EXPECT_NEAR(
+      code({"motion 1500"},
+           options + " --set bit_rate_mode=0 --set vbv_buffer_units=1 --set bit_rate_buffer_size=153600"
+                     " --set vbv_buffer_fullness=15360 --set vbv_buffer_fullness_trg=153600")
+          .rate(),
+      150'000, 4500);
+  EXPECT_NEAR(code({"motion 1500"}, options).rate(), 150'000, 1500);
+  EXPECT_NEAR(code({"motion 1500"}, options, true).rate(), 150'000, 3000);
+}
+
+TEST(Rates, OfASecondPassGoWhereTheyAreNeeded) {
+  const auto bytes_of_hard_half = [](const Stream& stream) {
+    return std::accumulate(stream.pictures.begin() + 200, stream.pictures.end(), 0,
+                           [](int sum, const Picture& picture) { return sum + picture.bytes; });
+  };
+  const std::vector<std::string> scenes = {"still 200", "cuts 200"};
+  const std::string options = "--bitrate 200k" + kFast;
+  const Stream once = code(scenes, options), twice = code(scenes, options, true);
+  ASSERT_EQ(once.pictures.size(), 400u);
+  ASSERT_EQ(twice.pictures.size(), 400u);
+  EXPECT_EQ(twice.statistics.size(), 8u + 72 * 400);
+  EXPECT_EQ(twice.statistics.substr(0, 8), std::string("AVCS\x07\0\x48\0", 8));
+  EXPECT_NEAR(twice.rate(), 200'000, 4000);
+  EXPECT_GT(bytes_of_hard_half(twice), bytes_of_hard_half(once));
+  EXPECT_GT(bytes_of_hard_half(twice), twice.bytes.size() * 3 / 4);
+}
+
+TEST(Quantisers, ByRatioFollowTheContentSlowly) {
+  const Stream stream = code({"still 15", "cuts 15"},
+                             "--set bit_rate_mode=3 --set hrd_maintain=0 --set vcsd_mode=0" + kNoB + kFast);
+  const std::vector<int> qps = stream.each("slice_qp_delta");
+  ASSERT_EQ(stream.types(), "I" + std::string(29, 'P'));
+  for (size_t i = 2; i < qps.size(); ++i) EXPECT_LE(std::abs(qps[i] - qps[i - 1]), 4) << i;
+  EXPECT_GT(qps.back(), qps[14] + 4);
+}
+
+TEST(Quantisers, RiseUntilPicturesFit) {
+  const auto largest = [](const Stream& stream) {
+    return 8 * std::ranges::max(stream.pictures, {}, &Picture::bytes).bytes;
+  };
+  ASSERT_GT(largest(code({"cuts 20"}, "--bitrate 500k")), 30'000);
+  EXPECT_LE(largest(code({"cuts 20"}, "--bitrate 500k --set max_frame_size=15k,15k,15k,15k")), 15'000);
+}
+
+TEST(Quantisers, DoNotDependOnThreads) {
+  for (const std::string mode : {"0", "2"}) {
+    const std::vector<std::string> scenes = {"fade 40", "cuts 30", "motion 30"};
+    const std::string options = "--bitrate 200k --set num_parallel_pics=3 --set bit_rate_mode=" + mode;
+    EXPECT_TRUE(code(scenes, options + " --threads 1").bytes == code(scenes, options + " --threads 8").bytes)
+        << mode;
+  }
+}
+
+}  // namespace
