@@ -85,10 +85,12 @@ void PictureCoder::change_settings() {
   planning_ = committed_->clone(setup_.memory);
 }
 
-// The band of intra macroblock rows that travels over the picture. Only reference pictures move it on.
+// The band of intra macroblock rows that travels over the picture. Only reference frames move it on: if each
+// field did, an even number of steps would leave half of the lines out for ever.
 int32_t PictureCoder::next_refresh_row(const EncPicture& picture) {
   const InternalSettings& settings = params_->settings;
-  if (settings.AIRMode == 0 || !picture.is(kPicReference)) return settings.AIRMode == 0 ? -1 : refresh_row_;
+  if (settings.AIRMode == 0) return -1;
+  if (!picture.is(kPicReference) || !picture.is_first()) return refresh_row_;
   const int32_t rows = params_->mb_map.aligned_height >> params_->seq.field_pic_coding;
   const bool tall = rows >= 45;
   const bool split = settings.AIRMode == 4;

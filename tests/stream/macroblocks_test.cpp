@@ -328,12 +328,13 @@ TEST(IntraRefresh, TravelsOverThePicture) {
     std::string clip, options;
     int height, period;  // of the band in rows, and after how many it comes again
     int step;
+    int fields = 1;  // that share a band
   } kCases[] = {
       {"motion 64x96 20", "--qp 30 --set air_mode=1" + kTwoB, 1, 6, 1},
       {"motion 32x768 11", "--qp 30 --set air_mode=3" + kNoB, 6, 48, 6},
       {"motion 64x128 6", "--qp 30 --set air_mode=4" + kNoB, 1, 4, 1},
       {"torn 64x128 6", "--qp 30 --set air_mode=2" + kNoB + kMbaff, 2, 8, 2},
-      {"fields 64x160 6", "--qp 30 --set air_mode=1" + kNoB + kFields, 1, 5, 1},
+      {"fields 64x128 6", "--qp 30 --set air_mode=1" + kNoB + kFields, 1, 4, 1, 2},
       // Pictures are coded again while later ones are on their way.
       {"grain 64x96 14",
        "--bitrate 300k --set max_frame_size=8k,3k,3k,3k --set num_parallel_pics=4 --set air_mode=1" + kNoB, 1,
@@ -343,7 +344,7 @@ TEST(IntraRefresh, TravelsOverThePicture) {
     SCOPED_TRACE(c.options);
     int references = 0;
     for (const ParsedPicture& picture : parse(c.clip, c.options + " --set vcsd_mode=0" + kNoIntraInInter)) {
-      const int first = references * c.step % c.period;
+      const int first = references / c.fields * c.step % c.period;
       for (int address = 0; picture.type != kSliceI && address < std::ssize(picture.mbs); ++address) {
         const int row = picture.row_of(address) % c.period;
         ASSERT_EQ(picture.mbs[address].intra(), picture.reference && row >= first && row < first + c.height)
@@ -351,7 +352,7 @@ TEST(IntraRefresh, TravelsOverThePicture) {
       }
       references += picture.reference;
     }
-    EXPECT_GT(references * c.step, c.period);
+    EXPECT_GT(references / c.fields * c.step, c.period);
   }
 }
 
