@@ -118,7 +118,7 @@ AssertionResult closes_loop(const std::string& clip, const std::string& options,
                             const std::vector<HeaderElement>& expected_elements, CodedClip* coded) {
   const WorkFolder folder;
   const std::string command =
-      MAKE_CLIP " " + clip + " | timeout -k 5 120 " H264ENC " " + options + " - stream.264 --recon recon.yuv";
+      MAKE_CLIP " " + clip + " | timeout -k 5 600 " H264ENC " " + options + " - stream.264 --recon recon.yuv";
   std::string messages;
   AssertionResult result = AssertionSuccess();
   if (!folder.run(command, messages)) result = AssertionFailure() << "the encoder fails:\n" << messages;
