@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "picture/kept_in_memory.h"
 #include "picture/simulated_encoder.h"
 #include "picture/stats_store.h"
 
@@ -122,15 +123,6 @@ TEST(RateControl, ChangesTheRateOnTheWay) {
     EXPECT_NEAR(pictures[kLateP].qp, qp + (rate < kRate ? 10 : 0), 4) << mode;
   }
 }
-
-class KeptInMemory final : public StatsStore {
- public:
-  KeptInMemory() : StatsStore(std::pmr::get_default_resource()) {}
-  std::vector<uint8_t> bytes;
-
- private:
-  void write(std::span<const uint8_t> more) override { bytes.insert(bytes.end(), more.begin(), more.end()); }
-};
 
 TEST(RateControl, SecondPassGivesHardScenesTheirBits) {
   const auto video = costs({{600, 15'000}, {600, 150'000}});

@@ -6,19 +6,11 @@
 #include <random>
 
 #include "inque/queue_fixture.h"
+#include "picture/kept_in_memory.h"
 #include "picture/two_pass_plan.h"
 
 namespace h264out {
 namespace {
-
-class KeptInMemory final : public StatsStore {
- public:
-  KeptInMemory() : StatsStore(std::pmr::get_default_resource()) {}
-  std::vector<uint8_t> bytes;
-
- private:
-  void write(std::span<const uint8_t> more) override { bytes.insert(bytes.end(), more.begin(), more.end()); }
-};
 
 RcStatsRecord record(int32_t type, uint32_t bits) {
   RcStatsRecord result;
