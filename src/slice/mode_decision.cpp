@@ -50,8 +50,17 @@ bool neighbours_are_inter(const SliceMbContext<Pel>& mb) {
   return true;
 }
 
+// Some decoders scale the DC levels of 8-bit I_16x16 macroblocks (8.5.10) by a factor of 15 bits, and drop
+// the lowest bits of a larger one. Only scaling lists with a high first weight have bits there.
+template <class Pel>
+bool dc_scale_is_safe(const SliceMbContext<Pel>& mb) {
+  const int32_t scale = mb.quant4x4.set[0].dequant_mul[0] << mb.quant4x4.qp_per;
+  return mb.max_luma > 255 || scale < 8192 || scale % 32 == 0;
+}
+
 template <class Pel>
 void decide_intra(SliceMbContext<Pel>& mb, IntraKinds kinds) {
+  if (kinds.whole && !dc_scale_is_safe(mb)) kinds = {false, kinds.of8x8, kinds.of4x4 || !kinds.of8x8};
   // A decoder takes the intra lists for intra macroblocks, whatever the slice.
   const uint8_t chroma_set = mb.quant_chroma[0].chroma_set;
   if (mb.params->settings.UseScalingMatrix != 0)

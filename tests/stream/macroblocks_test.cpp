@@ -18,6 +18,11 @@ const std::string k422 = " --set profile_id=5 --set chroma_format=3";
 const std::string kNoIntraInInter =
     " --set enable_inter_big=0 --set enable_inter_8x8=0 --set enable_inter_4x4=0";
 
+std::string first_intra_weight(int weight) {
+  return " --set use_scaling_matrix=1 --set scaling_list_present=1 --set intra_y_4x4_scaling_list=" +
+         std::to_string(weight) + ",16,16,16,16,16,16,16,16,16,16,16,16,16,16,16";
+}
+
 CodedClip code(const std::string& clip, const std::string& options) {
   CodedClip coded;
   EXPECT_TRUE(closes_loop(clip, options + " --set write_settings_info=0", {}, &coded));
@@ -141,6 +146,15 @@ const Case kKinds[] = {
      "patch 96x96 1",
      "--qp 24 --set enable_intra_big=0 --set enable_intra_8x8=0",
      {{"4x4", kSliceI, is_intra_nxn<4>, 1}}},
+    // At this QP, decoders differ in what they make of the DC levels of a whole macroblock.
+    {"NoIntra16x16WithAnOddLargeScale",
+     "fields 176x144 1",
+     "--qp 25 --set enable_intra_8x8=0 --set enable_intra_4x4=0" + first_intra_weight(47),
+     {{"16x16", kSliceI, is_intra_16x16, 0, 0}}},
+    {"Intra16x16WithAnEvenLargeScale",
+     "fields 176x144 1",
+     "--qp 25 --set enable_intra_8x8=0 --set enable_intra_4x4=0" + first_intra_weight(254),
+     {{"16x16", kSliceI, is_intra_16x16, 1}}},
     {"NoIntraAfterACut",
      "cuts 96x96 7",
      "--qp 24 --set vcsd_mode=0" + kTwoB + kNoIntraInInter,

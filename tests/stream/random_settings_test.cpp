@@ -74,9 +74,10 @@ const std::set<std::string> kFixedFields = {"width",      "height",     "frame_r
 
 // Those that meet in a macroblock. In some draws many of them change at once.
 bool is_coding_tool(const std::string& name) {
-  static constexpr const char* kParts[] = {
-      "enable_", "air_",     "fast_",      "search", "ref",     "subpel",    "weighted",   "deblock",
-      "entropy", "hadamard", "out_of_pic", "slice",  "_active", "bit_depth", "profile_id", "chroma_format"};
+  static constexpr const char* kParts[] = {"enable_",       "air_",     "fast_",   "search",    "ref",
+                                           "subpel",        "weighted", "deblock", "entropy",   "hadamard",
+                                           "out_of_pic",    "slice",    "_active", "bit_depth", "profile_id",
+                                           "chroma_format", "scaling"};
   return std::any_of(std::begin(kParts), std::end(kParts),
                      [&](const char* part) { return name.find(part) != std::string::npos; });
 }

@@ -49,11 +49,13 @@ class WorkFolder {
 };
 
 // Lets the independent decoder make decoded.yuv of stream.264. It must have nothing to complain about.
+// Where a stream does not say how far pictures are reordered, "-strict 1" makes the decoder infer it as E.2.1
+// says, and not guess it from the first pictures.
 inline testing::AssertionResult decode(const WorkFolder& folder) {
   std::string messages, complaints;
   const bool good = folder.run(
-      "ffmpeg -v repeat+warning -threads 1 -probesize 1G -i stream.264 -fps_mode passthrough -f rawvideo "
-      "decoded.yuv",
+      "ffmpeg -v repeat+warning -threads 1 -strict 1 -probesize 1G -i stream.264 -fps_mode passthrough "
+      "-f rawvideo decoded.yuv",
       messages);
   std::istringstream lines(messages);
   for (std::string line; std::getline(lines, line);)
