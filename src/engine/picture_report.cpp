@@ -1,21 +1,10 @@
 #include "engine/picture_report.h"
 
 #include <algorithm>
-#include <cmath>
 
-#include "pixel/kernels.h"
 #include "runtime/clock.h"
 
 namespace h264out {
-namespace {
-
-// In dB; identical planes have 120.
-double psnr(double samples, double squared_error, int bit_depth) {
-  const double max = (1 << bit_depth) - 1;
-  return squared_error > 0.1 && samples > 0.1 ? 10 * std::log10(max * max * samples / squared_error) : 120;
-}
-
-}  // namespace
 
 PictureReporter::PictureReporter(IVideoCallback& callback, const CodingParams& params, CpuLevel level)
     : callback_(callback), level_(level), start_ms_(clock_ms()), monitor_(params) {
@@ -33,7 +22,14 @@ EncoderStatistics PictureReporter::statistics() const {
 }
 
 void PictureReporter::deliver(EncPictureJob& job, int32_t parallel_pictures) {
-  if (job.picture->params->settings.CalcQuality != 0 && job.picture->recon) measure_quality(*job.picture);
+  const bool measured = job.picture->params->settings.CalcQuality != 0 && job.picture->recon;
+  if (job.picture->is(kPicAuxiliary)) {
+    if (measured) measure_alpha(*job.picture);
+    add_auxiliary_bits(job.access_unit.bits_written());
+    deliver_unit_without_picture(job.access_unit.bytes());
+    return;
+  }
+  if (measured) measure_quality(*job.picture);
   add_picture(job, parallel_pictures);
   monitor_.write(*job.picture, static_cast<uint32_t>(job.access_unit.bits_written()),
                  statistics_.picture_psnr);
@@ -79,55 +75,46 @@ void PictureReporter::add_picture(const EncPictureJob& job, int32_t parallel_pic
   ++group.count;
 }
 
-void PictureReporter::measure_quality(const EncPicture& picture) {
-  const SeqParams& seq = picture.params->seq;
-  if (seq.bit_depth_luma_minus8 == 0 && seq.bit_depth_chroma_minus8 == 0)
-    measure_quality<uint8_t>(picture);
-  else
-    measure_quality<uint16_t>(picture);
+void PictureReporter::add_auxiliary_bits(uint64_t bits) {
+  std::lock_guard lock(mutex_);
+  statistics_.total_bits += static_cast<double>(bits);
 }
 
-template <class Pixel>
 void PictureReporter::measure_quality(const EncPicture& picture) {
   const CodingParams& params = *picture.params;
-  const PixelKernels<Pixel>& kernels = pixel_kernels<Pixel>(level_);
-  const int field = picture.is_field() ? 1 : 0;
-  const int depth[3] = {params.settings.BitDepthLuma, params.settings.BitDepthChroma,
-                        params.settings.BitDepthChroma};
-  double picture_psnr[3] = {}, run_psnr[3] = {};
-  double all_error = 0, all_samples = 0, run_error = 0, run_samples = 0;
+  const int luma_depth = params.settings.BitDepthLuma, chroma_depth = params.settings.BitDepthChroma;
+  PlaneErrors planes[3], all, all_of_run;
   for (int c = 0; c < (params.seq.chroma_format_idc == 0 ? 1 : 3); ++c) {
-    const PlaneGeometry& plane = c == 0 ? params.luma : params.chroma;
-    const ptrdiff_t stride = ptrdiff_t{plane.stride} << field;
-    const int height = plane.height >> field;
-    const auto error = static_cast<double>(kernels.plane_ssd(picture.source_planes.plane<Pixel>(c),
-                                                             picture.recon->planes.plane<Pixel>(c), stride,
-                                                             stride, plane.width, height));
-    const double samples = static_cast<double>(plane.width) * height;
-    squared_errors_[c] += error;
-    samples_[c] += samples;
-    picture_psnr[c] = psnr(samples, error, depth[c]);
-    run_psnr[c] = psnr(samples_[c], squared_errors_[c], depth[c]);
-    all_error += error;
-    all_samples += samples;
-    run_error += squared_errors_[c];
-    run_samples += samples_[c];
+    planes[c] = measure_plane(picture, c, level_);
+    run_[c] += planes[c];
+    all += planes[c];
+    all_of_run += run_[c];
   }
-  double ssim = 0;
-  if (params.settings.CalcQuality > 1) {
-    const ptrdiff_t stride = ptrdiff_t{params.luma.stride} << field;
-    ssim = kernels.plane_ssim(picture.source_planes.plane<Pixel>(0), picture.recon->planes.plane<Pixel>(0),
-                              stride, stride, params.luma.width, params.luma.height >> field);
-    ssim_sum_ += ssim;
-  }
-  ++pictures_measured_;
 
   std::lock_guard lock(mutex_);
-  statistics_.picture_psnr = {picture_psnr[0], picture_psnr[1], picture_psnr[2],
-                              psnr(all_samples, all_error, depth[0])};
-  statistics_.run_psnr = {run_psnr[0], run_psnr[1], run_psnr[2], psnr(run_samples, run_error, depth[0])};
-  statistics_.picture_ssim.y = ssim;
-  statistics_.run_ssim.y = ssim_sum_ / static_cast<double>(pictures_measured_);
+  const auto set_psnr = [&](QualityFigures& psnr, const PlaneErrors(&of)[3], const PlaneErrors& together) {
+    psnr.y = of[0].psnr(luma_depth);
+    psnr.u = of[1].psnr(chroma_depth);
+    psnr.v = of[2].psnr(chroma_depth);
+    psnr.all = together.psnr(luma_depth);
+  };
+  set_psnr(statistics_.picture_psnr, planes, all);
+  set_psnr(statistics_.run_psnr, run_, all_of_run);
+  statistics_.picture_ssim.y = planes[0].ssim();
+  statistics_.run_ssim.y = run_[0].ssim();
+}
+
+// The alpha plane stands in the place of its luma.
+void PictureReporter::measure_alpha(const EncPicture& picture) {
+  const int depth = picture.params->settings.BitDepthLuma;
+  const PlaneErrors alpha = measure_plane(picture, 0, level_);
+  alpha_run_ += alpha;
+
+  std::lock_guard lock(mutex_);
+  statistics_.picture_psnr.alpha = alpha.psnr(depth);
+  statistics_.run_psnr.alpha = alpha_run_.psnr(depth);
+  statistics_.picture_ssim.alpha = alpha.ssim();
+  statistics_.run_ssim.alpha = alpha_run_.ssim();
 }
 
 // Of a whole frame, so with the second field of a pair.

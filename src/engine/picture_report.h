@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "engine/picture_job.h"
+#include "engine/plane_errors.h"
 #include "engine/quality_monitor.h"
 #include "engine/statistics.h"
 #include "engine/video_callback.h"
@@ -18,8 +19,9 @@ class PictureReporter {
 
   // Host's thread. A frame counts before its picture can come out, and is taken back if it is refused.
   void count_received(int32_t frames);
+  // An auxiliary picture goes on with the access unit of the picture before it.
   void deliver(EncPictureJob& job, int32_t parallel_pictures);
-  // The end-of-sequence unit.
+  // What ends the last access unit, such as the end-of-sequence unit.
   bool deliver_unit_without_picture(std::span<const uint8_t> unit);
 
   EncoderStatistics statistics() const;    // any thread
@@ -27,9 +29,9 @@ class PictureReporter {
 
  private:
   void add_picture(const EncPictureJob& job, int32_t parallel_pictures);
+  void add_auxiliary_bits(uint64_t bits);
   void measure_quality(const EncPicture& picture);
-  template <class Pixel>
-  void measure_quality(const EncPicture& picture);
+  void measure_alpha(const EncPicture& picture);
   void send_previews(const EncPicture& picture);
   OutputRecord record_of(const EncPictureJob& job) const;
 
@@ -39,11 +41,7 @@ class PictureReporter {
   std::atomic<bool> failed_ = false;
   QualityMonitor monitor_;
 
-  // Over the whole run.
-  double squared_errors_[3] = {};
-  double samples_[3] = {};
-  double ssim_sum_ = 0;
-  int64_t pictures_measured_ = 0;
+  PlaneErrors run_[3], alpha_run_;  // since Start
 
   mutable std::mutex mutex_;
   EncoderStatistics statistics_;

@@ -4,9 +4,11 @@
 
 namespace h264out {
 
-// Quality of one picture or of the whole run, in dB or as a fraction; `all` weighs every sample alike.
+// Quality of one picture or of the whole run, in dB or as a fraction; `all` weighs every sample of Y, U and V
+// alike.
 struct QualityFigures {
   double y = 0, u = 0, v = 0, all = 0;
+  double alpha = 0;  // of auxiliary pictures
 };
 
 // Pictures of one type.
@@ -30,7 +32,7 @@ struct EncoderStatistics {
   uint32_t removal_delay = 0;                        // cpb_removal_delay of the last picture
   uint64_t filler_bytes = 0;
   QualityFigures picture_psnr, run_psnr;
-  QualityFigures picture_ssim, run_ssim;  // luma only
+  QualityFigures picture_ssim, run_ssim;  // luma and alpha only
   uint32_t min_qp = 0, max_qp = 0;        // macroblocks of the last picture
   double avg_qp = 0;
   QpGroup qp_groups[4];  // by PictureType

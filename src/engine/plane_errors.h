@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+#include "records/picture.h"
+#include "runtime/cpu_level.h"
+
+namespace h264out {
+
+// How far reconstructed planes are from their sources: one plane, or the sum of several.
+struct PlaneErrors {
+  double squared_error = 0, samples = 0;
+  double ssim_sum = 0;
+  int64_t planes = 0;
+
+  PlaneErrors& operator+=(const PlaneErrors& other);
+  double psnr(int bit_depth) const;  // in dB; 120 for identical planes, 0 for none
+  double ssim() const;               // the mean of the planes
+};
+
+// Of a reconstructed frame or field. SSIM is measured for component 0 alone, and only if the settings ask.
+PlaneErrors measure_plane(const EncPicture& picture, int component, CpuLevel level);
+
+}  // namespace h264out
