@@ -10,7 +10,7 @@
 // Prints a line.
 void say(const std::string& line);
 
-// The encoder's view of this console. Warnings are shown; errors are kept for last_error(), since the call
+// The encoder's view of this console. Warnings are shown; errors are kept for take_error(), since the call
 // that fails because of them says so too.
 HostFunction get_rc(const char* name);
 

@@ -32,7 +32,7 @@ void BM_PutFrame(benchmark::State& state) {
   settings.VBVPreview = settings.Buffering = settings.EncodingBuffering = 0;
   settings.EnableSCD = static_cast<int32_t>(state.range(1));
   if (state.range(1) != 0) settings.MaskingStrength = {30, 30, 40};
-  const FrameInfo info{kWidth, kHeight, {'I', '4', '2', '0'}};
+  const FrameInfo info{kWidth, kHeight};
   if (!settings_validate(settings, info)) return state.SkipWithError("settings");
 
   SharedThreadPool pool(static_cast<int>(state.range(0)), memory);

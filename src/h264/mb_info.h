@@ -89,7 +89,6 @@ struct MbFilterInfo {
   int8_t qp_cb, qp_cr;
   uint8_t
       list_set;  // reference lists of its indices: 0 frame, 1 field (top of a pair), 2 bottom field of a pair
-  bool has_residual;  // any luma or chroma level
   uint16_t x, y;      // first luma sample in the frame; a field macroblock steps two lines a row
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "settings/video_types.h"
 
@@ -65,6 +66,7 @@ void HRD_State::UpdatePicture(const RemovalTime& removal, int64_t bits, int64_t 
   const double delay = GetInitialCpbRemovalDelay(removal.ticks) / static_cast<double>(kClock);
   t_.rn_prev = t_.rn;
   t_.rn = t_.begun ? t_.rn_bp + removal.ticks / tick_rate_ : delay;
+  t_.rn_next = t_.rn + removal.duration / tick_rate_;
   if (removal.begins_period || !t_.begun) {
     t_.rn_bp = t_.rn;
     t_.bp_delay = delay;
@@ -76,6 +78,7 @@ void HRD_State::UpdatePicture(const RemovalTime& removal, int64_t bits, int64_t 
   t_.begun = true;
 
   const double arrived = (t_.rn - t_.ai) * rate();
+  note_fullness(arrived);
   fullness_ = static_cast<int64_t>(std::floor(arrived)) - bits;
   t_.before = t_.rn - t_.af;
   t_.af = t_.ai + static_cast<double>(bits) / rate();
@@ -84,8 +87,7 @@ void HRD_State::UpdatePicture(const RemovalTime& removal, int64_t bits, int64_t 
   if (fullness_ < margin + kGuardBits) {
     deficit_bits_ = margin - fullness_ + kGuardBits;
   } else if (cbr_) {
-    const double next_removal = t_.rn + removal.duration / tick_rate_;
-    const auto next = static_cast<int64_t>(std::ceil((next_removal - t_.af) * rate()));
+    const auto next = static_cast<int64_t>(std::ceil((t_.rn_next - t_.af) * rate()));
     if (next > cpb_size_ - kGuardBits) add_filler(whole_bytes(next - cpb_size_ + kGuardBits));
   }
 }
@@ -100,6 +102,14 @@ void HRD_State::add_filler(int64_t bits) {
   fullness_ -= bits;
   t_.af += static_cast<double>(bits) / rate();
   t_.after -= static_cast<double>(bits) / rate();
+}
+
+void HRD_State::note_fullness(double bits) {
+  if (t_.rn - t_.peak_begin > GetFullTime()) {
+    t_.earlier_peak = std::exchange(t_.peak, 0);
+    t_.peak_begin = t_.rn;
+  }
+  t_.peak = std::max(t_.peak, bits);
 }
 
 void HRD_State::GetFullness(uint32_t& before, uint32_t& after) const {
@@ -139,10 +149,24 @@ double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType
   return std::clamp(q, least, ceiling * least);
 }
 
+// Of the first picture behind the other's last one. Until that last one leaves, the pictures that still wait
+// share the buffer with bits of this rate, and the larger of the two sizes holds (C.1.1). At the other's rate
+// the buffer would stay below its recent peak, so only what is free above that may arrive in addition.
+double HRD_State::longest_delay_after(const HRD_State& other) const {
+  const Timeline& t = other.t_;
+  const auto size = static_cast<double>(std::max(cpb_size_, other.cpb_size_));
+  const double free = std::max(size - std::max(t.peak, t.earlier_peak), 0.0);
+  if ((rate() - other.rate()) * t.after <= free) return GetFullTime();
+  return std::min((other.rate() * t.after + free) / rate() + t.rn_next - t.rn, GetFullTime());
+}
+
 void HRD_State::TakeOverFrom(const HRD_State& other) {
-  if (!enabled_ || !other.enabled_) return;
+  if (!enabled_ || !other.t_.begun) return;
   t_ = other.t_;
-  fullness_ = std::min(other.fullness_, cpb_size_);
+  if (const double longest = longest_delay_after(other); t_.rn_next - t_.af > longest)
+    t_.af = t_.rn_next - std::min<double>(std::floor(longest * kClock), max_initial_delay_) / kClock;
+  const double arrived = std::max(t_.rn - t_.af, 0.0) * rate();
+  fullness_ = std::min<int64_t>(std::llround(arrived), cpb_size_);
 }
 
 }  // namespace h264out

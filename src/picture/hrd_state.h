@@ -43,7 +43,8 @@ class HRD_State {
   double AdjustQscale(double qscale, double predicted_bits, PictureType type, bool planned,
                       int32_t distance = 0) const;
 
-  // Another rate, with the clock and fullness as they are.
+  // Another rate or size, on the same clock. The bits that follow the other's last picture arrive at once if
+  // this buffer can take them, else later.
   void TakeOverFrom(const HRD_State& other);
 
   bool IsEnabled() const { return enabled_; }
@@ -66,6 +67,8 @@ class HRD_State {
   double rate() const { return static_cast<double>(bit_rate_); }
   int64_t in_bits(int32_t fullness) const;  // from the units of the settings
   void add_filler(int64_t bits);
+  void note_fullness(double bits);
+  double longest_delay_after(const HRD_State& other) const;
 
   bool enabled_, cbr_;
   int32_t fullness_units_;
@@ -80,9 +83,13 @@ class HRD_State {
     bool begun = false;
     double ai = 0, af = 0;       // arrival of the last picture: first and last bit
     double rn = 0, rn_prev = 0;  // nominal removal of the last picture and the one before
+    double rn_next = 0;          // of the next picture
     double rn_bp = 0;            // of the last picture with a buffering period
     double bp_delay = 0, bp_offset = 0;
     double before = 0, after = 0;  // content around the last removal, as time
+    // The most bits before a removal, since `peak_begin` and in the stretch before it. A stretch is as long
+    // as a picture can wait.
+    double peak = 0, earlier_peak = 0, peak_begin = 0;
   } t_;
   int64_t fullness_ = 0, filler_bits_ = 0, deficit_bits_ = 0;
 };

@@ -181,17 +181,6 @@ H264OUT_INLINE EdgeForms<Pixel, 8> filter_reference(const IntraEdge<Pixel>& edge
   return forms;
 }
 
-template <typename Pixel>
-void filter_8x8_edge(IntraEdge<Pixel>& dst, const IntraEdge<Pixel>& edge, uint32_t available) {
-  const EdgeForms<Pixel, 8> forms = filter_reference(edge, available);
-  std::memcpy(dst.run + dst.kCorner - 8, forms.samples + forms.kThreeTap, forms.kSize * sizeof(Pixel));
-}
-
-template <int N, typename Pixel>
-void predict_block(Pixel* dst, int mode, const IntraEdge<Pixel>& edge, uint32_t available, int max) {
-  predict_nxn<N>(dst, mode, forms_of<Pixel, N>(edge), available, max);
-}
-
 template <int N, typename Pixel>
 void try_modes(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
                uint32_t available, int max) {

@@ -168,19 +168,13 @@ struct ResidualKernels {
   void (*code_chroma[3])(ChromaCodeJob<Pixel>& job, const QuantParams quant[2]);
 
   // Intra prediction of one block in a mode that its neighbours allow. `available` is a set of EdgePart; only
-  // DC prediction reads it, and takes the middle value where it finds nothing. Modes 4x4 and 8x8:
-  // IntraNxNMode; the edge of an 8x8 luma block has been filtered.
+  // DC prediction reads it, and takes the middle value where it finds nothing.
   using Predict = void(Pixel* dst, int mode, const IntraEdge<Pixel>& edge, uint32_t available, int max);
-  Predict* predict_4x4;
-  Predict* predict_8x8;
   Predict* predict_16x16;
   Predict* predict_chroma[3];  // by chroma_format_idc - 1
 
-  // Reference sample filtering for Intra_8x8 prediction (8.3.2.2.1).
-  void (*filter_8x8_edge)(IntraEdge<Pixel>& dst, const IntraEdge<Pixel>& edge, uint32_t available);
-
   // For mode decisions: predicts a block in every mode that its neighbours allow and measures each against
-  // the block `src` in the macroblock. The 8x8 form filters the edge itself.
+  // the block `src` in the macroblock. The 8x8 form filters the edge first (8.3.2.2.1).
   void (*try_4x4)(IntraTrials<Pixel, 4>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
                   uint32_t available, int max);
   void (*try_8x8)(IntraTrials<Pixel, 8>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,

@@ -69,7 +69,6 @@ struct InternalSettings {
 struct FrameInfo {
   int32_t Width = 352;
   int32_t Height = 288;
-  std::array<char, 4> ColorSpace = {'Y', 'V', '1', '2'};  // FourCC
 
   friend bool operator==(const FrameInfo&, const FrameInfo&) = default;
 };

@@ -10,7 +10,6 @@ struct RefWeights {
   PredWeight chroma[2] = {{1, 0}, {1, 0}};
 
   bool changes_luma() const { return luma.weight != 32 || luma.offset != 0; }
-  bool changes_chroma(int c) const { return chroma[c].weight != 1 || chroma[c].offset != 0; }
 };
 template <class Pel>
 RefWeights weights_of(const SliceMbContext<Pel>& mb, int list, int ref);

@@ -9,7 +9,7 @@ namespace h264out {
 // A candidate as the entropy coders see it.
 template <class Pel>
 struct CodedCandidate {
-  uint32_t type;  // MbFlags that the candidate brings
+  uint32_t type;  // MbFlag bits that the candidate brings
   const LumaCandidate<Pel>& luma;
   const ChromaCandidate<Pel>& chroma;
   const InterCandidate& inter;

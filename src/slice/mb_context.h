@@ -99,7 +99,7 @@ struct SliceMbContext {
   bool field = false;  // a field picture, or a field pair
   bool bottom_field = false;
   bool force_intra = false;
-  uint32_t flags = 0;         // MbFlags that don't depend on the decision
+  uint32_t flags = 0;         // MbFlag bits that don't depend on the decision
   int32_t neighbour[4] = {};  // by kMbA to kMbD; -1: not available
   const RefLists* refs = nullptr;
   ptrdiff_t step[2] = {};  // from row to row of luma and chroma planes
@@ -118,7 +118,7 @@ struct SliceMbContext {
   BestOf<ChromaCandidate<Pel>> chroma;
   BestOf<InterCandidate> inter;
   int intra_trials = 1;    // as in Effort, for the candidate at hand
-  uint32_t best_type = 0;  // MbFlags of the best candidate
+  uint32_t best_type = 0;  // MbFlag bits of the best candidate
   uint32_t best_cost = 0, best_bits = 0, best_distortion = 0;
   uint32_t best_errors[4] = {};  // squared, of the prediction of the best inter candidate, by quadrant
   uint32_t best_pred_cost = 0;   // lowest cost of an inter prediction

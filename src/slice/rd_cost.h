@@ -35,12 +35,12 @@ void luma_level_bits(const SliceMbContext<Pel>& mb, bool transform8x8, uint32_t 
 template <class Pel>
 PartCost chroma_cost(const SliceMbContext<Pel>& mb);
 
-// Of the luma candidate at hand, which is intra and has the MbFlags `type`.
+// Of the luma candidate at hand, which is intra and has the MbFlag bits `type`.
 template <class Pel>
 PartCost intra_luma_cost(const SliceMbContext<Pel>& mb, uint32_t type);
 
 // Compares the candidate at hand, whose parts cost as much as given, with the best so far, and keeps it if it
-// is better. `type`: the MbFlags that it brings. Returns its cost.
+// is better. `type`: the MbFlag bits that it brings. Returns its cost.
 template <class Pel>
 uint32_t evaluate(SliceMbContext<Pel>& mb, uint32_t type, const PartCost& luma, const PartCost& chroma);
 

@@ -207,7 +207,6 @@ std::optional<int> SliceCtx::fill_filter_info(const EncPicture& picture, int sli
     filter.qp = static_cast<int8_t>(qp);
     filter.qp_cb = static_cast<int8_t>(chroma_qp(picture, 0, qp));
     filter.qp_cr = static_cast<int8_t>(chroma_qp(picture, 1, qp));
-    filter.has_residual = mb.cbp != 0 || mb.total_coeff_dc[0] != 0;
     filter.list_set = static_cast<uint8_t>(field_pair ? 1 + bottom : picture.is_field());
     filter.x = static_cast<uint16_t>(16 * (cell - row * width));
     const int line =

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <random>
 
-#include "decoder.h"
 #include "recording_stream.h"
 #include "small_pictures.h"
+#include "stream/decoder.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <numeric>
 #include <string>
 
-#include "decoder.h"
+#include "stream/decoder.h"
 #include "watched_session.h"
 
 namespace {

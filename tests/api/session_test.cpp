@@ -3,7 +3,7 @@
 #include <cmath>
 #include <filesystem>
 
-#include "decoder.h"
+#include "stream/decoder.h"
 #include "watched_session.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <thread>
 
-#include "decoder.h"
+#include "stream/decoder.h"
 #include "watched_session.h"
 
 namespace {

@@ -109,7 +109,6 @@ class RandomPicture {
                       .qp_cb = qp(kind.depth[1]),
                       .qp_cr = qp(kind.depth[1]),
                       .list_set = static_cast<uint8_t>(field_pair ? 1 + bottom : kind.field),
-                      .has_residual = mb.coded_bits[0] != 0,
                       .x = static_cast<uint16_t>(16 * (cell % kind.columns)),
                       .y = static_cast<uint16_t>(line)});
   }

@@ -105,7 +105,7 @@ TEST(QualityMonitor, SeesEveryPictureAndStopsNone) {
   output.monitor.block->capacity = 1000;  // more than there is memory
   CVideoEncoderAVC engine(host, &memory);
   output.engine = &engine;
-  ASSERT_TRUE(engine.SetSettings(quick_settings(), {64, 48, {}}));
+  ASSERT_TRUE(engine.SetSettings(quick_settings(), {64, 48}));
   ASSERT_TRUE(engine.Start(output, nullptr));
   for (uint32_t i = 0; i < 15; ++i)
     EXPECT_EQ(engine.PutFrame(TestPicture(64, 48, i).request), CVideoEncoderAVC::kAccepted);

@@ -16,7 +16,7 @@ namespace h264out {
 
 inline std::shared_ptr<const CodingParams> coding_params(InternalSettings settings, int32_t width = 64,
                                                          int32_t height = 48) {
-  const FrameInfo frame{width, height, {'I', '4', '2', '0'}};
+  const FrameInfo frame{width, height};
   EXPECT_TRUE(settings_validate(settings, frame));
   return derive_coding_params(settings, frame, {}, std::pmr::get_default_resource());
 }

@@ -131,12 +131,6 @@ class Predictors {
   Predictors(CpuLevel level, int max) : kernels_(residual_kernels<Pixel>(level)), max_(max) {}
 
   void check(const Neighbours<Pixel>& p, const Block<Pixel>& src) {
-    for (int mode : {0, 1, 3, 4, 5, 6, 7, 8}) {
-      expect(4, 4, kernels_.predict_4x4, p, mode,
-             [&](int x, int y) { return predicted_nxn(p, 4, mode, x, y); });
-      expect(8, 8, kernels_.predict_8x8, p, mode,
-             [&](int x, int y) { return predicted_nxn(p, 8, mode, x, y); });
-    }
     const auto check_size = [&](auto predict, int width, int height, int vertical, int horizontal,
                                 int plane) {
       expect(width, height, predict, p, vertical, [&](int x, int) { return p(x, -1); });
@@ -156,12 +150,8 @@ class Predictors {
  private:
   void check_dc(const Neighbours<Pixel>& p, uint32_t available) {
     const bool top = available & kEdgeTop, left = (available & kEdgeLeft) == kEdgeLeft;
-    const auto expected = [&](int n) {
-      return [&, n](int, int) { return mean(p, n, 0, 0, top, left, max_); };
-    };
-    expect(4, 4, kernels_.predict_4x4, p, 2, expected(4), available);
-    expect(8, 8, kernels_.predict_8x8, p, 2, expected(8), available);
-    expect(16, 16, kernels_.predict_16x16, p, 2, expected(16), available);
+    const auto expected = [&](int, int) { return mean(p, 16, 0, 0, top, left, max_); };
+    expect(16, 16, kernels_.predict_16x16, p, 2, expected, available);
     for (int format = 0; format < 3; ++format) {
       const int height = kSizes[format][1];
       const auto expected_chroma = [&](int x, int y) {

@@ -8,8 +8,8 @@
 #include "h264/quant_constants.h"
 #include "h264/scans.h"
 #include "slice/three_pictures.h"
+#include "stream/decoder.h"
 #include "stream/reader/parsed_stream.h"
-#include "stream/work_folder.h"
 
 namespace h264out::test {
 namespace {

@@ -1,10 +1,10 @@
 #include "stream/closed_loop.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <sstream>
 
-#include "stream/work_folder.h"
+#include "stream/decoder.h"
+#include "stream/header_trace.h"
 
 namespace {
 
@@ -96,16 +96,14 @@ AssertionResult compare_pictures(const WorkFolder& folder) {
                             << " on";
 }
 
-// Looks through lines like "42  field_pic_flag  1 = 1".
-AssertionResult find_elements(const WorkFolder& folder, const std::vector<HeaderElement>& elements) {
-  std::string trace;
-  folder.run("ffmpeg -i stream.264 -c copy -bsf:v trace_headers -f null -", trace);
+AssertionResult find_elements(const std::string& stream, const std::vector<HeaderElement>& elements) {
+  const std::vector<TracedUnit> units = trace_units(stream);
   for (const HeaderElement& element : elements) {
-    bool found = false;
-    const std::string name = " " + element.name + " ";
-    for (size_t at = trace.find(name); at != std::string::npos && !found; at = trace.find(name, at + 1))
-      found = std::atoi(trace.c_str() + trace.find('=', at) + 1) >= element.minimum;
-    if (!found)
+    const auto holds_it = [&](const TracedUnit& unit) {
+      return std::ranges::any_of(unit.all(element.name),
+                                 [&](int64_t value) { return value >= element.minimum; });
+    };
+    if (std::ranges::none_of(units, holds_it))
       return AssertionFailure() << "the stream has no " << element.name << " from " << element.minimum
                                 << " on";
   }
@@ -124,7 +122,8 @@ AssertionResult closes_loop(const std::string& clip, const std::string& options,
   if (!folder.run(command, messages)) result = AssertionFailure() << "the encoder fails:\n" << messages;
   if (result) result = decode(folder);
   if (result) result = compare_pictures(folder);
-  if (result && !expected_elements.empty()) result = find_elements(folder, expected_elements);
+  if (result && !expected_elements.empty())
+    result = find_elements(folder.read("stream.264"), expected_elements);
   if (coded != nullptr) *coded = {folder.read("stream.264"), folder.read("decoded.yuv")};
   if (!result) result << "\n" << command;
   return result;

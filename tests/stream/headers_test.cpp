@@ -6,6 +6,7 @@
 
 #include "api/recording_stream.h"
 #include "api/small_pictures.h"
+#include "stream/clips.h"
 #include "stream/header_trace.h"
 
 namespace {
@@ -83,7 +84,7 @@ TEST(HeaderTrace, ShowsTheSettings) {
   };
   for (const Case& test : kCases) {
     SCOPED_TRACE(test.options);
-    const TracedUnit first = trace_headers(encode_clip("motion 90x76 2", test.options)).at(0);
+    const TracedUnit first = trace_units(encode_clip("motion 90x76 2", test.options)).at(0);
     for (const auto& [name, value] : test.expected) {
       ASSERT_TRUE(first.has(name)) << name;
       EXPECT_EQ(first[name], value) << name;
@@ -94,7 +95,7 @@ TEST(HeaderTrace, ShowsTheSettings) {
 // Two ticks a frame: pictures are decoded one after another, and shown at the times that they name.
 TEST(HeaderTrace, DelaysAndTimeCodesRun) {
   constexpr int kFrames = 20, kFirstFrame = 25 * 3600 - 7;
-  const std::vector<TracedUnit> units = trace_headers(encode_clip(
+  const std::vector<TracedUnit> units = trace_units(encode_clip(
       "motion 64x64 20", "--bitrate 200k" + kRegularGop +
                              set("write_timestamps=2 timestamp_offset=" + std::to_string(kFirstFrame))));
   ASSERT_EQ(units.size(), kFrames);
@@ -123,7 +124,7 @@ TEST(HeaderTrace, ParameterSetsAreRepeatedAsAsked) {
         set("write_seq_par_set=" + std::to_string(sps) + " write_pic_par_set=" + std::to_string(pps));
     SCOPED_TRACE(options);
     int other_intra = 0;
-    for (const TracedUnit& unit : trace_headers(encode_clip("motion 64x64 20", options))) {
+    for (const TracedUnit& unit : trace_units(encode_clip("motion 64x64 20", options))) {
       const bool idr = unit.count_of(kIdrSlice) > 0, intra = is_intra(unit);
       other_intra += intra && !idr;
       EXPECT_EQ(unit.count_of(kSps), idr || (intra && sps == 1));
@@ -137,9 +138,8 @@ TEST(HeaderTrace, ParameterSetsAreRepeatedAsAsked) {
 
 TEST(HeaderTrace, ShowsTheOtherMessages) {
   const TracedUnit packed =
-      trace_headers(
-          encode_clip("motion 64x64 2", set("frame_packing_arrangement_mode=4 write_single_sei=1 "
-                                            "stream_creation_product_info=1 write_settings_info=0")))
+      trace_units(encode_clip("motion 64x64 2", set("frame_packing_arrangement_mode=4 write_single_sei=1 "
+                                                    "stream_creation_product_info=1 write_settings_info=0")))
           .at(0);
   EXPECT_EQ(packed.all("last_payload_type_byte"), (std::vector<int64_t>{0, 1, 5, 45}));
   EXPECT_EQ(packed.count_of(kSei), 4);
@@ -147,7 +147,7 @@ TEST(HeaderTrace, ShowsTheOtherMessages) {
   EXPECT_EQ(packed.all("payload_byte"), (std::vector<int64_t>{0x81, 0x81, 0, 0, 0, 0x01, 0x20}));
 
   const TracedUnit disc =
-      trace_headers(
+      trace_units(
           encode_clip("motion 720x576 2", "--performance 0 --type " + std::to_string(H264OUT_TYPE_HD_DVD)))
           .at(0);
   EXPECT_EQ(disc["pan_scan_rect_id"], 0x44564432);
@@ -182,14 +182,15 @@ TEST(HeaderTrace, UserDataComesBackIntact) {
   }
   ASSERT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
 
-  const std::vector<TracedUnit> units = trace_headers({stream.bytes.begin(), stream.bytes.end()});
+  const std::vector<TracedUnit> units = trace_units({stream.bytes.begin(), stream.bytes.end()});
   ASSERT_EQ(units.size(), std::size(kItems));
   for (size_t i = 0; i < units.size(); ++i) {
     Bytes expected = i == 0 ? kForIdr : Bytes{}, found;
     for (const Bytes* part : {&kRegistered, &kItems[i]})
       expected.insert(expected.end(), part->begin(), part->end());
     for (const auto& [name, value] : units[i].elements)
-      if (name.starts_with("itu_t_t35") || name.starts_with("uuid") || name == "user_data_payload_byte")
+      if (name.starts_with("itu_t_t35") || name.starts_with("uuid") ||
+          name.starts_with("user_data_payload_byte"))
         found.push_back(static_cast<uint8_t>(value));
     EXPECT_TRUE(found == expected) << "frame " << i << ": " << found.size() << " bytes for "
                                    << expected.size();
@@ -213,7 +214,7 @@ TEST(StreamSizes, CameraFormatsHaveOneSize) {
 }
 
 TEST(StreamSizes, ConstantRateIsFilledUp) {
-  const std::vector<TracedUnit> units = trace_headers(
+  const std::vector<TracedUnit> units = trace_units(
       encode_clip("fade 32x32 12", "--bitrate 500k" + set("bit_rate_mode=0 bit_rate_buffer_size=12500")));
   EXPECT_GT(units.back().count_of(kFiller), 0);
   EXPECT_NEAR(units.back().size, 500e3 / 8 / 25, 8);
@@ -234,7 +235,7 @@ TEST(StreamSizes, CabacZeroWordsKeepTheLimitOfBins) {
   ASSERT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
   const std::string stream(recording.bytes.begin(), recording.bytes.end());
   EXPECT_TRUE(stream.ends_with(std::string("\0\0\3\0\0\3", 6)));
-  EXPECT_EQ(trace_headers(stream).size(), 1u);
+  EXPECT_EQ(trace_units(stream).size(), 1u);
 }
 
 }  // namespace

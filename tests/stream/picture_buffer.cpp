@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <sstream>
+
+#include "stream/header_trace.h"
 
 namespace {
 
@@ -56,6 +57,15 @@ std::vector<double> fullness_at_removals(const std::vector<AccessUnit>& units,
   return all;
 }
 
+// When access unit `i` leaves. A larger buffer holds from the arrival of the first bit that announces it, a
+// smaller one from its removal (C.1.1).
+int64_t size_at_removal(const std::vector<AccessUnit>& units, const std::vector<Schedule>& times, size_t i) {
+  int64_t size = units[i].buffer_size;
+  for (size_t later = i + 1; later < units.size() && times[later].begin <= times[i].removal; ++later)
+    size = std::max(size, units[later].buffer_size);
+  return size;
+}
+
 // A decoder that starts at a buffering period has to find the buffer as those that came by (C.3).
 bool delay_fits(const AccessUnit& unit, double waited) {
   const double ticks = waited * kDelayClock, delay = static_cast<double>(unit.initial_delay);
@@ -79,10 +89,12 @@ BufferRun run_buffer(const std::vector<AccessUnit>& units) {
       run.faults.push_back(text.str());
     };
     const double late = times[i].end - times[i].removal;
-    const double surplus = run.fullness[i] - static_cast<double>(unit.buffer_size);
+    const double surplus = run.fullness[i] - static_cast<double>(size_at_removal(units, times, i));
     constexpr double kRounding = 1e-9;  // seconds
     if (late > kRounding) fault("underflow, bits missing:", late * static_cast<double>(unit.bit_rate));
     if (surplus > kRounding * static_cast<double>(unit.bit_rate)) fault("overflow, bits too many:", surplus);
+    if (unit.initial_delay * unit.bit_rate > static_cast<int64_t>(kDelayClock) * unit.buffer_size)
+      fault("its initial delay is longer than the buffer:", static_cast<double>(unit.initial_delay));
     if (i == 0) continue;
     bits_left += static_cast<double>(units[i - 1].bits);
     const double waited = times[i].removal - times[i - 1].end;
@@ -96,44 +108,24 @@ BufferRun run_buffer(const std::vector<AccessUnit>& units) {
   return run;
 }
 
-// Lines are "[trace_headers @ 0x5562] Packet: 6866 bytes, ..." and "[...] 121  num_units_in_tick  0001 = 1".
-void HeaderTrace::add_line(const std::string& line) {
-  std::istringstream words(line.substr(line.find("] ") + 1));
-  std::string position, name;
-  words >> position >> name;
-  const size_t equals = line.rfind("= ");
-  if (position == "Packet:") {
-    end_access_unit();
-    current_.bits = 8 * std::stoll(name);
-  } else if (equals != std::string::npos) {
-    // Where there are parameters for both kinds of conformance, those for all NAL units come first.
-    elements_.try_emplace(name, std::atoll(line.c_str() + equals + 2));
+// Where there are parameters for both kinds of conformance, those for all NAL units come first.
+std::vector<AccessUnit> read_access_units(const std::string& stream) {
+  std::vector<AccessUnit> units;
+  AccessUnit unit;  // with the buffer of the last sequence parameter set
+  for (const TracedUnit& traced : trace_units(stream)) {
+    if (traced("nal_hrd_parameters_present_flag") != 0) {
+      unit.bit_rate = (traced["bit_rate_value_minus1"] + 1) << (6 + traced["bit_rate_scale"]);
+      unit.buffer_size = (traced["cpb_size_value_minus1"] + 1) << (4 + traced["cpb_size_scale"]);
+      unit.constant_rate = traced["cbr_flag"] != 0;
+      unit.clock_tick =
+          static_cast<double>(traced["num_units_in_tick"]) / static_cast<double>(traced["time_scale"]);
+    }
+    unit.bits = 8 * static_cast<int64_t>(traced.size);
+    unit.begins_period = traced.has("initial_cpb_removal_delay");
+    unit.initial_delay = traced("initial_cpb_removal_delay");
+    unit.offset = traced("initial_cpb_removal_delay_offset");
+    unit.removal_delay = traced("cpb_removal_delay");
+    units.push_back(unit);
   }
-}
-
-std::vector<AccessUnit> HeaderTrace::access_units() {
-  end_access_unit();
-  return units_;
-}
-
-int64_t HeaderTrace::element(const std::string& name) const {
-  const auto found = elements_.find(name);
-  return found == elements_.end() ? 0 : found->second;
-}
-
-void HeaderTrace::end_access_unit() {
-  if (element("nal_hrd_parameters_present_flag") != 0) {
-    current_.bit_rate = (element("bit_rate_value_minus1[0]") + 1) << (6 + element("bit_rate_scale"));
-    current_.buffer_size = (element("cpb_size_value_minus1[0]") + 1) << (4 + element("cpb_size_scale"));
-    current_.constant_rate = element("cbr_flag[0]") != 0;
-    current_.clock_tick =
-        static_cast<double>(element("num_units_in_tick")) / static_cast<double>(element("time_scale"));
-  }
-  current_.begins_period = elements_.contains("initial_cpb_removal_delay[0]");
-  current_.initial_delay = element("initial_cpb_removal_delay[0]");
-  current_.offset = element("initial_cpb_removal_delay_offset[0]");
-  current_.removal_delay = element("cpb_removal_delay");
-  if (current_.bits > 0) units_.push_back(current_);
-  current_.bits = 0;
-  elements_.clear();
+  return units;
 }

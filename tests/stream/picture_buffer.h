@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
 #include <vector>
 
@@ -19,21 +18,8 @@ struct AccessUnit {
   double clock_tick = 0;  // seconds
 };
 
-// Reads the lines that ffmpeg's trace_headers filter prints for a stream.
-class HeaderTrace {
- public:
-  void add_line(const std::string& line);
-  // All of them, after the last line. Without buffer parameters in the stream their bit rate is 0.
-  std::vector<AccessUnit> access_units();
-
- private:
-  int64_t element(const std::string& name) const;
-  void end_access_unit();
-
-  std::map<std::string, int64_t> elements_;  // of the current access unit
-  AccessUnit current_;                       // with the buffer of the last sequence parameter set
-  std::vector<AccessUnit> units_;
-};
+// In coding order. Without buffer parameters in the stream their bit rate is 0.
+std::vector<AccessUnit> read_access_units(const std::string& stream);
 
 struct BufferRun {
   std::vector<std::string> faults;

@@ -6,6 +6,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <ostream>
+#include <sstream>
+
+#include "stream/clips.h"
 
 namespace {
 
@@ -59,6 +62,13 @@ TEST(PictureBuffer, FindsWhatBreaksIt) {
   units[4].initial_delay = 80000;
   EXPECT_EQ(faults(units), "access unit 4 of 500 bits: its initial delay is 80000 and should be 90000\n");
 
+  // The buffer is smaller only when the first access unit that says so leaves it.
+  units = steady_stream(true);
+  for (size_t i = 8; i < units.size(); ++i) units[i].buffer_size = 900;
+  EXPECT_TRUE(faults(units).starts_with(
+      "access unit 8 of 500 bits: overflow, bits too many: 100\n"
+      "access unit 8 of 500 bits: its initial delay is longer than the buffer: 90000\n"));
+
   units = steady_stream(false);
   units[6].removal_delay = units[5].removal_delay;
   EXPECT_EQ(faults(units), "access unit 6 of 500 bits: leaves no later than the one before, at 3.5\n");
@@ -66,7 +76,7 @@ TEST(PictureBuffer, FindsWhatBreaksIt) {
 
 struct Clip {
   std::string size;
-  std::vector<std::string> scenes;  // of make_clip, each with its number of frames
+  std::vector<std::string> scenes;
 };
 
 struct CodedStream {
@@ -76,33 +86,20 @@ struct CodedStream {
 
 // Codes a clip, with these options of h264enc one after the other, and reads the last stream.
 CodedStream code(const Clip& clip, const std::vector<std::string>& options) {
-  std::string draw;
-  for (const std::string& scene : clip.scenes) {
-    const size_t space = scene.find(' ');
-    draw += MAKE_CLIP " " + scene.substr(0, space) + " " + clip.size + scene.substr(space);
-    draw += &scene == &clip.scenes.front() ? "; " : " | tail -n +2; ";  // there is one header
+  const WorkFolder folder;
+  for (const std::string& pass : options) {
+    std::string messages;
+    EXPECT_TRUE(folder.run(draw_scenes(clip.scenes, clip.size) + " | timeout -k 5 300 " H264ENC " " + pass +
+                               " --messages log - stream.264",
+                           messages))
+        << messages;
   }
-  std::string command = "d=$(mktemp -d); ";
-  for (const std::string& pass : options)
-    command +=
-        "{ " + draw + "} | timeout -k 5 300 " H264ENC " " + pass + " --messages $d/log - $d/stream.264; ";
-  command +=
-      "ffmpeg -nostats -i $d/stream.264 -c copy -bsf:v trace_headers -f null - 2>&1;"
-      " grep 0xF000002 $d/log; rm -r $d";
-
   CodedStream coded;
-  HeaderTrace trace;
-  std::FILE* const pipe = popen(command.c_str(), "r");
-  if (pipe == nullptr) return coded;
-  for (char line[1000]; std::fgets(line, sizeof line, pipe) != nullptr;) {
-    int fullness;
-    if (std::sscanf(line, "%*d 0xF000002 %*d %d", &fullness) == 1)
+  coded.units = read_access_units(folder.read("stream.264"));
+  std::istringstream log(folder.read("log"));
+  for (std::string line; std::getline(log, line);)
+    if (int fullness; std::sscanf(line.c_str(), "%*d 0xF000002 %*d %d", &fullness) == 1)
       coded.fullness.push_back(fullness);
-    else
-      trace.add_line(line);
-  }
-  pclose(pipe);
-  coded.units = trace.access_units();
   return coded;
 }
 

@@ -1,37 +1,26 @@
 // What becomes of frames, read from the headers of whole streams: types, order, weights, quantisers, sizes.
 #include <algorithm>
-#include <cstdio>
-#include <map>
 #include <numeric>
 #include <vector>
 
+#include "stream/clips.h"
 #include "stream/closed_loop.h"
-#include "stream/work_folder.h"
+#include "stream/decoder.h"
+#include "stream/header_trace.h"
 
 namespace {
 
 using Values = std::vector<int>;
 
-// An access unit of one slice, and the syntax elements in it.
-struct Picture {
-  int bytes = 0;
-  std::map<std::string, int> elements;  // the first of each name from the slice header on, else the last
-  bool filled = false;
-
-  int operator[](const std::string& name) const {
-    const auto found = elements.find(name);
-    return found == elements.end() ? 0 : found->second;
-  }
-  char type() const { return "PBI"[(*this)["slice_type"] % 5]; }
-};
-
 struct Stream {
   std::string bytes, statistics;
-  std::vector<Picture> pictures;  // in coding order
+  std::vector<TracedUnit> pictures;  // in coding order, of one slice each
 
+  // From the slice header, else from what comes before it.
   std::vector<int> each(const std::string& element) const {
     std::vector<int> values;
-    for (const Picture& picture : pictures) values.push_back(picture[element]);
+    for (const TracedUnit& picture : pictures)
+      values.push_back(static_cast<int>(picture.slice(element, picture(element))));
     return values;
   }
   int count(const std::string& element) const {
@@ -39,7 +28,7 @@ struct Stream {
   }
   std::string types() const {
     std::string all;
-    for (const Picture& picture : pictures) all += picture.type();
+    for (const TracedUnit& picture : pictures) all += "PBI"[picture["slice_type"] % 5];
     return all;
   }
   double rate() const {
@@ -47,46 +36,18 @@ struct Stream {
   }
 };
 
-// Lines are "[trace_headers @ 0x5562] Packet: 911 bytes, ..." and "[...] 12  frame_num  0001 = 1".
-std::vector<Picture> read_trace(const std::string& trace) {
-  std::vector<Picture> pictures;
-  std::istringstream lines(trace);
-  for (std::string line; std::getline(lines, line);) {
-    char name[100];
-    int value;
-    if (std::sscanf(line.c_str(), "[%*[^]]] Packet: %d", &value) == 1) {
-      pictures.push_back({.bytes = value, .elements = {}});
-    } else if (!pictures.empty() &&
-               std::sscanf(line.c_str(), "[%*[^]]] %*d %99s %*s = %d", name, &value) == 2) {
-      Picture& picture = pictures.back();
-      picture.filled |= name == std::string("ff_byte");
-      if (picture.elements.contains("slice_type"))
-        picture.elements.emplace(name, value);
-      else
-        picture.elements[name] = value;
-    }
-  }
-  return pictures;
-}
-
-// `scenes` are those of make_clip, each with its number of frames. With two passes the second one is read.
+// With two passes the second one is read.
 Stream code(const std::vector<std::string>& scenes, const std::string& options, bool two_passes = false) {
-  std::string command = "{ ";
-  for (const std::string& scene : scenes) {
-    const size_t space = scene.find(' ');
-    command += MAKE_CLIP " " + scene.substr(0, space) + " 160x96" + scene.substr(space);
-    command += &scene == &scenes.front() ? "; " : " | tail -n +2; ";  // there is one header
-  }
   const std::string encode = " && timeout 300 " H264ENC " " + options + " clip.y4m stream.264";
-  command +=
-      "} >clip.y4m" +
+  const std::string command =
+      draw_scenes(scenes, "160x96") + " >clip.y4m" +
       (two_passes ? encode + " --pass 1 && cp stream.264.stats first.stats" + encode + " --pass 2" : encode);
   const WorkFolder folder;
   std::string output;
   EXPECT_TRUE(folder.run(command, output)) << output;
   EXPECT_TRUE(decode(folder));
-  folder.run("ffmpeg -nostats -i stream.264 -c copy -bsf:v trace_headers -f null -", output);
-  return {folder.read("stream.264"), folder.read("first.stats"), read_trace(output)};
+  const std::string bytes = folder.read("stream.264");
+  return {bytes, folder.read("first.stats"), trace_units(bytes)};
 }
 
 const std::string kNoB = " --set reordering_delay=1";
@@ -121,7 +82,7 @@ TEST(Pictures, AtTheEndKeepTheirPlaces) {
   EXPECT_EQ(code({"motion 3"}, "").each("pic_order_cnt_lsb"), Values({0, 4, 2}));
   const Stream stream = code({"motion 68"}, "--qp 40 --set idr_interval=66" + kFast);
   ASSERT_EQ(stream.pictures.size(), 68u);
-  EXPECT_EQ(stream.pictures[66]["nal_unit_type"], 5);
+  EXPECT_EQ(stream.pictures[66].slice["nal_unit_type"], 5);
   EXPECT_EQ(stream.pictures[67]["pic_order_cnt_lsb"], 2);
 }
 
@@ -170,8 +131,8 @@ TEST(Rates, OfStillPicturesAreKeptConstantByFiller) {
       code({"still 60"}, "--bitrate 2M --set bit_rate_mode=0 --set idr_interval=100" + kFast);
   ASSERT_EQ(stream.pictures.size(), 60u);
   for (size_t i = 40; i < 59; ++i) {
-    EXPECT_TRUE(stream.pictures[i].filled) << i;
-    EXPECT_NEAR(stream.pictures[i].bytes, 2'000'000 / 25 / 8, 20) << i;
+    EXPECT_TRUE(stream.pictures[i].has("ff_byte")) << i;
+    EXPECT_NEAR(stream.pictures[i].size, 2'000'000 / 25 / 8, 20) << i;
   }
 }
 
@@ -189,8 +150,8 @@ TEST(Rates, AreKeptOverAMinute) {
 
 TEST(Rates, OfASecondPassGoWhereTheyAreNeeded) {
   const auto bytes_of_hard_half = [](const Stream& stream) {
-    return std::accumulate(stream.pictures.begin() + 200, stream.pictures.end(), 0,
-                           [](int sum, const Picture& picture) { return sum + picture.bytes; });
+    return std::accumulate(stream.pictures.begin() + 200, stream.pictures.end(), size_t{0},
+                           [](size_t sum, const TracedUnit& picture) { return sum + picture.size; });
   };
   const std::vector<std::string> scenes = {"still 200", "cuts 200"};
   const std::string options = "--bitrate 200k" + kFast;
@@ -215,10 +176,10 @@ TEST(Quantisers, ByRatioFollowTheContentSlowly) {
 
 TEST(Quantisers, RiseUntilPicturesFit) {
   const auto largest = [](const Stream& stream) {
-    return 8 * std::ranges::max(stream.pictures, {}, &Picture::bytes).bytes;
+    return 8 * std::ranges::max(stream.pictures, {}, &TracedUnit::size).size;
   };
-  ASSERT_GT(largest(code({"cuts 20"}, "--bitrate 500k")), 30'000);
-  EXPECT_LE(largest(code({"cuts 20"}, "--bitrate 500k --set max_frame_size=15k,15k,15k,15k")), 15'000);
+  ASSERT_GT(largest(code({"cuts 20"}, "--bitrate 500k")), 30'000u);
+  EXPECT_LE(largest(code({"cuts 20"}, "--bitrate 500k --set max_frame_size=15k,15k,15k,15k")), 15'000u);
 }
 
 TEST(Quantisers, DoNotDependOnThreads) {

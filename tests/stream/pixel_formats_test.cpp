@@ -10,7 +10,7 @@
 #include "api/recording_stream.h"
 #include "api/small_pictures.h"
 #include "csc/card_checks.h"
-#include "stream/work_folder.h"
+#include "stream/decoder.h"
 
 namespace {
 
@@ -73,12 +73,8 @@ class Session {
   }
 
   std::vector<Picture> decode() {
-    const WorkFolder folder;
-    folder.write("stream.264", end());
-    std::string complaints;
-    folder.run("ffmpeg -v error -i stream.264 -fps_mode passthrough -f rawvideo decoded.yuv", complaints);
-    EXPECT_EQ(complaints, "");
-    std::istringstream samples(folder.read("decoded.yuv"));
+    const std::vector<uint8_t> all = decoded_pictures(end());
+    std::istringstream samples(std::string(all.begin(), all.end()));
     std::vector<Picture> pictures;
     while (samples.peek() != EOF) {
       for (int i = 0; i < 3; ++i)

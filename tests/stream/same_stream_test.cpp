@@ -1,6 +1,7 @@
 // What must not change a stream, and what must.
 #include <gtest/gtest.h>
 
+#include "stream/clips.h"
 #include "stream/header_trace.h"
 
 namespace {
@@ -31,7 +32,7 @@ TEST(OtherStream, WithEachToolThatHeadersDontShow) {
       {"--set fast_rd_optimization=1", "--set fast_rd_optimization=0"},
   };
   const auto last_size = [](const std::string& options) {
-    return trace_headers(encode_clip("motion 176x144 2", kFixed + options)).back().size;
+    return trace_units(encode_clip("motion 176x144 2", kFixed + options)).back().size;
   };
   for (const auto& [without, with] : kCases) EXPECT_NE(last_size(without), last_size(with)) << with;
 }

@@ -9,54 +9,23 @@
 #include <sstream>
 
 #include "api/small_pictures.h"
-#include "stream/work_folder.h"
+#include "stream/clips.h"
+#include "stream/header_trace.h"
 
 namespace {
 
-// The syntax elements of a parameter set or a slice header; some come more than once.
-struct Header {
-  std::string title;
-  std::map<std::string, std::vector<int64_t>> elements;
-
-  bool has(const std::string& name) const { return elements.contains(name); }
-  int64_t operator()(const std::string& name, int64_t absent = 0) const {
-    return has(name) ? elements.at(name).front() : absent;
-  }
-};
-
-// Lines are "[trace_headers @ 0x5562] Slice Header" and "[...] 121  num_units_in_tick  0001 = 1".
-std::vector<Header> read_headers(const WorkFolder& folder, const std::string& title) {
-  std::string trace;
-  folder.run("ffmpeg -nostats -f h264 -i stream.264 -c copy -bsf:v trace_headers -f null -", trace);
-  std::vector<Header> headers;
-  std::istringstream lines(trace);
-  for (std::string line; std::getline(lines, line);) {
-    if (!line.starts_with("[trace_headers")) continue;
-    line.erase(0, line.find("] ") + 2);
-    std::string position, name, bits, equals;
-    int64_t value;
-    if (std::istringstream(line) >> position >> name >> bits >> equals >> value && equals == "=") {
-      headers.back().elements[name].push_back(value);
-    } else {
-      headers.push_back({line, {}});
-    }
-  }
-  std::erase_if(headers, [&](const Header& header) { return header.title != title; });
-  return headers;
-}
+using Header = TracedElements;
 
 // One for each record.
 std::vector<Header> sequence_parameter_sets(std::vector<EncoderSettings> records) {
-  std::vector<uint8_t> all;
+  std::string all;
   for (EncoderSettings& record : records) {
     uint8_t sets[2000];
     uint32_t size = sizeof sets;
     if (h264OutVideoGetParSets(nullptr, &record, sets, &size) == H264OUT_OK)
       all.insert(all.end(), sets, sets + size);
   }
-  const WorkFolder folder;
-  folder.write("stream.264", all);
-  return read_headers(folder, "Sequence Parameter Set");
+  return trace_headers(all, "Sequence Parameter Set");
 }
 
 void expect_format(const Header& sps, const EncoderSettings& s) {
@@ -117,7 +86,8 @@ void expect_hrd(const Header& sps, const EncoderSettings& s) {
   if (!sps.has("bit_rate_scale")) return;
   // A scale that the encoder chooses may round down.
   const auto expect_value = [&](const char* value, const char* scale, int shift, int64_t wanted) {
-    for (const int64_t minus1 : sps.elements.at(value)) EXPECT_EQ(minus1 + 1, wanted >> (shift + sps(scale)));
+    EXPECT_TRUE(sps.has(value));
+    for (const int64_t minus1 : sps.all(value)) EXPECT_EQ(minus1 + 1, wanted >> (shift + sps(scale)));
   };
   const int64_t unit = s.vbv_buffer_units == H264OUT_BUFFER_PERCENT ? 8 : 1;
   expect_value("bit_rate_value_minus1[0]", "bit_rate_scale", 6, s.max_bit_rate);
@@ -269,7 +239,7 @@ TEST(VideoTypes, IntraFormatsSendTheirScalingLists) {
     EXPECT_EQ(sps("seq_scaling_list_present_flag[" + std::to_string(i) + "]"), i == 1 || i == 2 || i == 6);
   const auto sent = [&](size_t list, int side) {
     const auto delta = [&](int i) {
-      return sps.elements.at("delta_scale[" + std::to_string(i) + "]").at(i < 16 ? list : 0);
+      return sps.all("delta_scale[" + std::to_string(i) + "]").at(i < 16 ? list : 0);
     };
     return scaling_list(delta, side);
   };
@@ -280,46 +250,32 @@ TEST(VideoTypes, IntraFormatsSendTheirScalingLists) {
   EXPECT_EQ(sent(2, 8)[1], 19) << "the list for fields is not symmetric";
 }
 
-// Codes a clip of make_clip with the defaults of a type.
-void code(const WorkFolder& folder, const std::string& clip, const std::string& options) {
-  std::string messages;
-  EXPECT_TRUE(
-      folder.run(MAKE_CLIP " " + clip + " | timeout 200 " H264ENC " " + options + " - stream.264", messages))
-      << messages;
-}
-
 TEST(VideoTypes, InterlacedTypesCodeFields) {
-  const WorkFolder folder;
-  code(folder, "fields 352x480 4", "--type 5 --structure -1 --performance 0");
-  const std::vector<Header> slices = read_headers(folder, "Slice Header");
+  const std::vector<Header> slices = trace_headers(
+      encode_clip("fields 352x480 4", "--type 5 --structure -1 --performance 0"), "Slice Header");
   EXPECT_EQ(slices.size(), 8u);
   for (const Header& slice : slices) EXPECT_EQ(slice("field_pic_flag"), 1);
 }
 
 TEST(VideoTypes, LongGopFormatsChooseTheirParameterSetByPictureType) {
-  const WorkFolder folder;
-  code(folder, "still 1280x720 8 420 50:1", "--type 81");
+  const std::string stream = encode_clip("still 1280x720 8 420 50:1", "--type 81");
   std::set<int64_t> sent;
-  for (const Header& pps : read_headers(folder, "Picture Parameter Set"))
+  for (const Header& pps : trace_headers(stream, "Picture Parameter Set"))
     sent.insert(pps("pic_parameter_set_id"));
   EXPECT_EQ(sent, (std::set<int64_t>{0, 1, 2, 3}));
   constexpr int64_t kP = 0, kB = 1, kI = 2;
   std::map<std::pair<int64_t, bool>, std::set<int64_t>> used;  // by type, and whether it is a reference
-  for (const Header& slice : read_headers(folder, "Slice Header"))
+  for (const Header& slice : trace_headers(stream, "Slice Header"))
     used[{slice("slice_type") % 5, slice("nal_ref_idc") != 0}].insert(slice("pic_parameter_set_id"));
   EXPECT_EQ(used,
             (decltype(used){{{kI, true}, {0}}, {{kB, true}, {1}}, {{kB, false}, {2}}, {{kP, true}, {3}}}));
 }
 
 TEST(VideoTypes, IntraFormatsHavePicturesOfOneSize) {
-  const WorkFolder folder;
-  code(folder, "motion 1920x1080 3 422p10", "--type 19");
-  std::string lines;
-  folder.run("ffprobe -v quiet -show_entries packet=size -of csv=p=0 stream.264", lines);
-  int first = 0, second = 0, third = 0;
-  std::istringstream(lines) >> first >> second >> third;
-  EXPECT_EQ(second, third);
-  EXPECT_NEAR(second, 559'104, 559'104 / 50);
+  const std::vector<TracedUnit> units = trace_units(encode_clip("motion 1920x1080 3 422p10", "--type 19"));
+  ASSERT_EQ(units.size(), 3u);
+  EXPECT_EQ(units[1].size, units[2].size);
+  EXPECT_NEAR(units[1].size, 559'104, 559'104 / 50);
 }
 
 }  // namespace

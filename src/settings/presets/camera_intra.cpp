@@ -10,10 +10,6 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kHigh10 = H264OUT_PROFILE_HIGH_10;
-constexpr int32_t kHigh422 = H264OUT_PROFILE_HIGH_422;
-constexpr int32_t kProgressive = H264OUT_PROGRESSIVE;
-constexpr int32_t kMbaff = H264OUT_MBAFF;
 constexpr Ratio kSquare = {1, 1};
 
 // Formats

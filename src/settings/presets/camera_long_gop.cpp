@@ -9,12 +9,6 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kHigh = H264OUT_PROFILE_HIGH;
-constexpr int32_t kHigh422 = H264OUT_PROFILE_HIGH_422;
-constexpr int32_t kVbr = H264OUT_RATE_VBR;
-constexpr int32_t kProgressive = H264OUT_PROGRESSIVE;
-constexpr int32_t kInterlaced = H264OUT_INTERLACED;
-
 // About a second, in pictures that can be halved often: 24 of 25 frames.
 int32_t camera_gop_length(double frame_rate) {
   const int32_t frames = static_cast<int32_t>(frame_rate + 0.5);

@@ -9,11 +9,6 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kBaseline = H264OUT_PROFILE_BASELINE;
-constexpr int32_t kHigh = H264OUT_PROFILE_HIGH;
-constexpr int32_t kVbr = H264OUT_RATE_VBR;
-constexpr int32_t kProgressive = H264OUT_PROGRESSIVE;
-
 // Sizes are the largest ones.
 constexpr Format kPd320x180[] = {{320, 180, kProgressive, {2500, 2398, 2397, 2997}}};
 constexpr Format kPd320x240[] = {{320, 240, kProgressive, {2500, 2398, 2397, 2997}}};

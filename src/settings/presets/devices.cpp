@@ -9,11 +9,6 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kBaseline = H264OUT_PROFILE_BASELINE;
-constexpr int32_t kMain = H264OUT_PROFILE_MAIN;
-constexpr int32_t kHigh = H264OUT_PROFILE_HIGH;
-constexpr int32_t kVbr = H264OUT_RATE_VBR;
-
 bool within(const PictureFormat& picture, int32_t width, int32_t height) {
   return picture.width >= 16 && picture.width <= width && picture.height >= 16 && picture.height <= height;
 }

@@ -10,9 +10,6 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kHigh = H264OUT_PROFILE_HIGH;
-constexpr int32_t kVbr = H264OUT_RATE_VBR;
-
 constexpr Format kDiscFormats[] = {
     {1920, 1080, H264OUT_INTERLACED, {2500, 2997}},
     {1920, 1080, H264OUT_PROGRESSIVE, {2400, 2398, 2397}},

@@ -108,13 +108,6 @@ constexpr Prescribed kIptv[] = {{fields::write_au_delimiters, 1},
 constexpr Prescribed kIpad[] = {
     {fields::hrd_maintain, 0}, {fields::idr_interval, 32}, {fields::reordering_delay, 4}};
 
-constexpr int32_t kBaseline = H264OUT_PROFILE_BASELINE;
-constexpr int32_t kMain = H264OUT_PROFILE_MAIN;
-constexpr int32_t kHigh = H264OUT_PROFILE_HIGH;
-constexpr int32_t kHigh10 = H264OUT_PROFILE_HIGH_10;
-constexpr int32_t kCbr = H264OUT_RATE_CBR;
-constexpr int32_t kVbr = H264OUT_RATE_VBR;
-
 constexpr Preset any(int32_t video_type, int32_t profile, int32_t search_range, int32_t references,
                      int32_t rate_mode, int32_t bit_rate, int32_t max_bit_rate, const PictureFormat& usual,
                      std::span<const Prescribed> values = {}, std::span<const Format> formats = {}) {

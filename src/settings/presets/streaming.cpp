@@ -9,13 +9,6 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kBaseline = H264OUT_PROFILE_BASELINE;
-constexpr int32_t kMain = H264OUT_PROFILE_MAIN;
-constexpr int32_t kHigh = H264OUT_PROFILE_HIGH;
-constexpr int32_t kCbr = H264OUT_RATE_CBR;
-constexpr int32_t kVbr = H264OUT_RATE_VBR;
-constexpr int32_t kAuto = H264OUT_LEVEL_AUTO;
-
 bool up_to_high(int32_t profile) {
   return profile == kBaseline || profile == kMain || profile == kHigh;
 }
