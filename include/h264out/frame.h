@@ -19,7 +19,8 @@ typedef struct FramePlane {
 typedef struct FrameDescriptor FrameDescriptor;
 struct FrameDescriptor {
   /* As many planes as the format has, in its order. With plane 0 alone, a planar frame is taken to
-     lie in one piece, each plane behind the one before; its line size may then be 0: no padding. */
+     lie in one piece, each plane behind the one before; its line size may then be 0: no padding.
+     Such a frame is refused if its size leaves open where its chroma lies, as an odd height of 4:2:0. */
   FramePlane plane[4];
   uint32_t fourcc;        /* fourcc.h */
   EncoderInstance* owner; /* not read */
@@ -137,7 +138,7 @@ typedef struct FramePicStruct {
 
 /* Kinds of external data. */
 enum {
-  H264OUT_EXTERNAL_STREAM = 1,     /* a piece of a coded stream, in any cut; `mode` says what happens to it */
+  H264OUT_EXTERNAL_STREAM = 1,     /* a piece of a coded stream; this encoder refuses it, whatever `mode` */
   H264OUT_EXTERNAL_ACCESS_UNIT = 9 /* a coded access unit that takes the place of this frame; `mode` is 0 */
 };
 

@@ -31,8 +31,8 @@
 /* StatisticsRange, and not with the three above: the part of the statistics that a second pass uses. */
 #define H264OUT_INIT_STATISTICS_RANGE 0x0400u
 
-/* ChapterPoint array: where chapters begin. Every frame that is put reads it, so it must stay valid
-   until h264OutVideoDone. It stays in force in later sessions until one brings another list. */
+/* ChapterPoint array: where chapters begin. Every frame that is put reads it, also in later sessions,
+   so it must stay valid until a session brings another list or a null pointer. */
 #define H264OUT_INIT_CHAPTERS 0x1000u
 
 /* A function that sees every picture of a coded stream that is coded again. */

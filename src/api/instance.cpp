@@ -41,8 +41,9 @@ bool make_size_even(FrameDescriptor& frame) {
   const bool in_one_piece =
       first.data != nullptr && frame.plane[1].data == nullptr && frame.plane[2].data == nullptr;
   if (in_one_piece && (first.height % 2 != 0 || (first.width % 2 != 0 && first.line_size == 0))) {
+    const int32_t width = first.line_size == 0 ? first.width : first.width - first.width % 2;
     const std::optional<CscPlaneLayout> layout =
-        csc_plane_layout(frame.fourcc, first.width, first.height, first.line_size);
+        csc_plane_layout(frame.fourcc, width, first.height, first.line_size);
     if (!layout) return false;
     const auto* const data = static_cast<const uint8_t*>(first.data);
     for (uint32_t i = 0; i < layout->planes; ++i) {
@@ -123,11 +124,14 @@ bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* re
   return false;
 }
 
-bool EncoderInstance::put_frame(FrameDescriptor& frame, uint32_t options, void* const* records) {
+bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* const* records) {
   if (!running() || engine_.IsOwnThread()) return false;
-  const FrameRelease release(frame);
+  const FrameRelease release(given);
   if (output_.failed()) return false;
+  FrameDescriptor frame = given;  // the host gets its planes back as it gave them
   const bool laid_out = make_size_even(frame);
+  given.plane[0].width = frame.plane[0].width;
+  given.plane[0].height = frame.plane[0].height;
   frame_options_.take(options, records);
   if ((options & H264OUT_FRAME_RECONSTRUCTED_PREVIEW) != 0) warn_of_preview_format();
 

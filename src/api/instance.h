@@ -24,7 +24,7 @@ struct EncoderInstance {
   bool configure(const EncoderSettings& settings);
 
   bool init(ByteStream& output, uint32_t options, void* const* records);
-  bool put_frame(FrameDescriptor& frame, uint32_t options, void* const* records);
+  bool put_frame(FrameDescriptor& given, uint32_t options, void* const* records);
   bool update_settings(const EncoderSettings& settings);
   bool flush(bool abort);
   bool done(bool abort);

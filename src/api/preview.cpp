@@ -1,6 +1,7 @@
 #include "api/preview.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "api/code_text.h"
@@ -25,6 +26,31 @@ CscFrameDesc describe(const PreviewPicture& picture) {
   return frame;
 }
 
+// The converter knows one depth for all planes. Those that have fewer bits are replaced by copies in `room`
+// that have as many as the others. False: there is no memory for them, which must not cost the picture.
+bool equalise_depths(CscFrameDesc& frame, const CodingParams& params, std::pmr::vector<uint16_t>& room) {
+  const int32_t shift = params.settings.BitDepthChroma - params.settings.BitDepthLuma;
+  if (shift == 0) return true;
+  const PlaneGeometry& geometry = shift > 0 ? params.luma : params.chroma;
+  const size_t first = shift > 0 ? 0 : 1, planes = shift > 0 ? 1 : 2;
+  const int32_t width = geometry.aligned_width;
+  try {
+    room.resize(planes * static_cast<size_t>(width * geometry.aligned_height));
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+  uint16_t* to = room.data();
+  for (size_t i = first; i < first + planes; ++i) {
+    const auto* from = reinterpret_cast<const uint16_t*>(frame.plane[i]);
+    frame.plane[i] = reinterpret_cast<uint8_t*>(to);
+    frame.line_size[i] = 2 * width;
+    for (int32_t y = 0; y < geometry.aligned_height; ++y, from += geometry.stride)
+      to = std::transform(from, from + width, to,
+                          [&](uint16_t sample) { return static_cast<uint16_t>(sample << std::abs(shift)); });
+  }
+  return true;
+}
+
 // Samples keep their values, but RGB formats show the limited range of the picture in full. Codes that name
 // the limited range keep it.
 void set_ranges(CscFrameDesc& source, CscFrameDesc& preview, const CscFourcc& code) {
@@ -43,7 +69,7 @@ bool has_planes(const PreviewFrame& preview, const CscFourcc& code) {
 }  // namespace
 
 PreviewWriter::PreviewWriter(const HostCallbacks& host, std::pmr::memory_resource* memory)
-    : host_(host), converter_(csc_create(memory)) {}
+    : host_(host), converter_(csc_create(memory)), deepened_(memory) {}
 
 void PreviewWriter::write(const PreviewPicture& picture) {
   PreviewFrame& preview = *static_cast<PreviewFrame*>(picture.host_record);
@@ -74,7 +100,8 @@ bool PreviewWriter::convert(const PreviewPicture& picture, const PreviewFrame& p
     target.line_size[i] = preview.line_size[i];
   }
   CscFrameDesc destination;
-  if (converter_ != nullptr && csc_frame_from_fourcc(destination, target) == CscResult::kOk) {
+  if (converter_ != nullptr && csc_frame_from_fourcc(destination, target) == CscResult::kOk &&
+      equalise_depths(source, *picture.params, deepened_)) {
     set_ranges(source, destination, *code);
     if (csc_convert(*converter_, destination, source, {}) == CscResult::kOk) return true;
   }

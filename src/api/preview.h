@@ -2,6 +2,10 @@
 
 #include <h264out/frame.h>
 
+#include <cstdint>
+#include <memory_resource>
+#include <vector>
+
 #include "csc/csc.h"
 #include "engine/video_callback.h"
 #include "runtime/host_callbacks.h"
@@ -22,6 +26,7 @@ class PreviewWriter {
 
   const HostCallbacks& host_;
   const CscContextPtr converter_;
+  std::pmr::vector<uint16_t> deepened_;  // samples of a picture whose luma and chroma differ in depth
 };
 
 }  // namespace h264out

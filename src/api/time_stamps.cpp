@@ -21,12 +21,28 @@ int32_t decoding_delay(const InternalSettings& settings) {
   return reordering_depth(settings) * (frames_last_long ? 6 : 2);
 }
 
+int64_t frame_ticks(const InternalSettings& settings) {
+  return settings.NumUnitsInTick * int64_t{27'000'000} / settings.TimeScale;
+}
+
 }  // namespace
 
 TimeStamps::TimeStamps(const InternalSettings& settings)
     : field_pictures_(settings.InterlaceMode == 1),
-      frame_ticks_(settings.NumUnitsInTick * int64_t{27'000'000} / settings.TimeScale),
+      clock_{frame_ticks(settings)},
+      earlier_clock_(clock_),
       decoding_delay_(decoding_delay(settings)) {}
+
+void TimeStamps::follow_frame_rate(const InternalSettings& settings, int32_t frame) {
+  if (frame_ticks(settings) == clock_.frame_ticks) return;
+  earlier_clock_ = clock_;
+  clock_ = {frame_ticks(settings), frame, clock_.time_of(frame)};
+}
+
+int64_t TimeStamps::time_of(int32_t count) const {
+  const int32_t frame = count / 2;
+  return (frame < clock_.frame ? earlier_clock_ : clock_).time_of(frame);
+}
 
 PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* host_time) {
   const int32_t shown = record.presentation_count;
@@ -47,12 +63,15 @@ PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* h
   }
   last_decoding_ = decoded;
 
-  last_ = {decoded / 2 * frame_ticks_, shown / 2 * frame_ticks_};
+  follow_frame_rate(*record.settings, shown / 2);
+  PictureTime time = {time_of(decoded), time_of(shown)};
   if (host_time != nullptr) {
     const int64_t host = host_time->unit == H264OUT_TIME_27MHZ ? host_time->time : host_time->time * 27 / 10;
-    last_ = {host - (last_.presentation - last_.decoding), host};
+    time = {host - (time.presentation - time.decoding), host};
   }
-  return last_;
+  if (last_) time.decoding = std::min(std::max(time.decoding, last_->decoding), time.presentation);
+  last_ = time;
+  return time;
 }
 
 }  // namespace h264out

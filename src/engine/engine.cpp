@@ -46,14 +46,21 @@ struct CVideoEncoderAVC::Run {
   }
   ~Run() { stop(); }
 
-  void run_loop() {
-    loop_thread_id = std::this_thread::get_id();
+  // For work without which the stream is not whole. False: the run has failed, now or before.
+  template <class Work>
+  bool attempt(Work work) {
     try {
-      loop.run();
+      work();
     } catch (const std::exception& error) {
       broken = true;
       host.err_printf("H.264 Encoder Error: %s", error.what());
     }
+    return !failed();
+  }
+
+  void run_loop() {
+    loop_thread_id = std::this_thread::get_id();
+    attempt([this] { loop.run(); });
     loop_thread_id = std::thread::id();  // a host that stops at once has run the loop itself, in join()
     source.Abort();
     coder.loop_has_ended();
@@ -146,7 +153,10 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
 bool CVideoEncoderAVC::Flush() {
   if (!run_) return true;
   if (IsOwnThread()) return false;
-  run_->source.Flush();
+  if (!run_->attempt([this] { run_->source.Flush(); })) {
+    run_->stop();
+    return false;
+  }
   run_->coder.wait_until_drained();
   run_->changes.input_restarts();  // only now: a change is not meant for the frames before it
   return !run_->failed();
@@ -159,11 +169,13 @@ void CVideoEncoderAVC::Drain() {
 bool CVideoEncoderAVC::FinishStream() {
   if (!run_) return true;
   if (run_->failed()) return false;
-  BitWriter unit(memory_);
-  if (!CComposer(memory_).WriteEndOfSequence(settings_, unit)) return true;
   // The loop has ended: this thread delivers in its place.
   run_->loop_thread_id = std::this_thread::get_id();
-  const bool delivered = run_->reporter.deliver_unit_without_picture(unit.bytes());
+  const bool delivered = run_->attempt([this] {
+    BitWriter unit(memory_);
+    if (CComposer(memory_).WriteEndOfSequence(settings_, unit))
+      run_->reporter.deliver_unit_without_picture(unit.bytes());
+  });
   run_->loop_thread_id = std::thread::id();
   return delivered;
 }

@@ -192,7 +192,8 @@ void CDPBQueue::StorePicture(const EncPicture& picture) {
       for (DpbPicture* field : view.fields) field->held = true;
     unmark(picture);
     if (picture.is_first()) references_.push_back(view.frame);
-    if (static_cast<int32_t>(references_.size()) > params_->seq.max_num_ref_frames) {
+    // More than one leaves where new settings have fewer references.
+    while (static_cast<int32_t>(references_.size()) > params_->seq.max_num_ref_frames) {
       DpbPicture* oldest = references_.front();
       oldest->held = oldest->fields[0]->held = oldest->fields[1]->held = false;
       free_if_unused(oldest);

@@ -144,6 +144,8 @@ TEST_F(Exports, SurviveAHostWithoutMemory) {
     const bool done = h264OutVideoDone(encoder.get(), 0) == H264OUT_OK;
     EXPECT_TRUE(access_units() == accepted || (!flushed && !done)) << mallocs << " blocks";
     whole = accepted == 4 && done;
+    mallocs_left = 1 << 30;
+    EXPECT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK) << "the session has ended";
   }
 }
 
@@ -201,6 +203,26 @@ TEST_F(Exports, GiveEveryFrameBack) {
   EXPECT_EQ(put(H264OUT_FOURCC('A', 'B', 'C', 'D'), kWidth), H264OUT_ERROR);
   EXPECT_EQ(put(H264OUT_FOURCC_Y41P, kWidth - 4), H264OUT_ERROR);  // units of eight pixels
   EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
+}
+
+// A host may fill in its next frame, or free whatever planes the descriptor has.
+TEST_F(Exports, ChangeNothingInADescriptorButAnOddSize) {
+  const Encoder encoder = make_encoder(settings_for_tests());
+  ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK);
+  const std::vector<uint8_t> samples(3 * (kWidth + 1) * (kHeight + 1));
+  FrameDescriptor frame{};
+  frame.plane[0] = {samples.data(), 0, kWidth + 1, kHeight + 1};
+  frame.fourcc = H264OUT_FOURCC_I444;
+  EXPECT_EQ(h264OutVideoPutFrameV(encoder.get(), &frame, 0, nullptr), H264OUT_OK);
+  EXPECT_EQ(frame.plane[0].width, kWidth);
+  EXPECT_EQ(frame.plane[0].height, kHeight);
+  EXPECT_EQ(frame.plane[0].line_size, 0);
+  EXPECT_EQ(frame.plane[1].data, nullptr);
+
+  // With a line size, half a pair of pixels leaves nothing open.
+  frame.plane[0] = {samples.data(), 2 * (kWidth + 2), kWidth + 1, kHeight + 1};
+  frame.fourcc = H264OUT_FOURCC_YUY2;
+  EXPECT_EQ(h264OutVideoPutFrameV(encoder.get(), &frame, 0, nullptr), H264OUT_OK);
 }
 
 TEST_F(Exports, ParameterSetsAreThoseOfTheStream) {

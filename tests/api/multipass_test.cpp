@@ -8,7 +8,9 @@
 #include <filesystem>
 #include <string>
 
+#include "recording_stream.h"
 #include "runtime/memory.h"
+#include "small_pictures.h"
 
 namespace h264out {
 namespace {
@@ -81,6 +83,24 @@ TEST_F(MultipassTest, SecondPassReadsWhatTheFirstHasStored) {
   multipass_.end(host_, settings_);
   EXPECT_EQ(stream_.commands,
             (std::vector<uint32_t>{0x100002, 0x100009, 0x100005, 0x100003, 0x100007, 0x100001, 0x100003}));
+}
+
+TEST_F(MultipassTest, TheHostsStatisticsLeadTheSecondPassToItsRate) {
+  constexpr int kFrames = 50;
+  EncoderSettings settings = quick_settings();
+  settings.bit_rate_mode = H264OUT_RATE_VBR;
+  settings.bit_rate = 300'000;
+  const Encoder encoder = make_encoder(settings);
+  std::vector<double> misses;
+  for (const uint32_t pass : {H264OUT_INIT_FIRST_PASS, H264OUT_INIT_SECOND_PASS}) {
+    RecordingStream output;
+    void* const records[] = {&stream_};
+    ASSERT_EQ(h264OutVideoInit(encoder.get(), &output, pass, records), H264OUT_OK);
+    for (int i = 0; i < kFrames; ++i) EXPECT_EQ(SmallPicture(i / 12, 2 * i).put(encoder.get()), H264OUT_OK);
+    ASSERT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
+    misses.push_back(std::abs(8.0 * 25 * output.bytes.size() / kFrames - settings.bit_rate));
+  }
+  EXPECT_LT(misses[1], misses[0]);
 }
 
 TEST_F(MultipassTest, SecondPassWithoutStatisticsBecomesTheFirst) {

@@ -89,6 +89,48 @@ TEST(RunTimeChanges, LeaveAStreamThatDecodes) {
   EXPECT_TRUE(decoded_pictures(session.stream.bytes) == session.reconstructions());
 }
 
+// The lists of fields have room for more than a decoder keeps.
+TEST(RunTimeChanges, FewerReferencesHoldFromTheIdrPictureOn) {
+  EncoderSettings settings = variable_rate();
+  h264OutVideoPerformance(&settings, nullptr, 9, nullptr);
+  settings.level_id = 30;
+  settings.interlace_mode = H264OUT_INTERLACED;
+  settings.reordering_delay = 1;
+  settings.num_reference_frames = 6;
+  WatchedSession session(settings);
+  for (int i = 0; i < 30; ++i) {
+    settings.num_reference_frames = 2;
+    if (i == 20) session.update(settings);
+    session.put(SmallPicture(i % 2, 0));
+  }
+  session.done();
+  EXPECT_TRUE(decoded_pictures(session.stream.bytes) == session.reconstructions());
+}
+
+TEST(RunTimeChanges, TimeStampsFollowTheFrameRate) {
+  EncoderSettings settings = variable_rate();
+  settings.reordering_delay = 3;
+  WatchedSession session(settings);
+  for (int i = 0; i < 40; ++i) {
+    if (i == 20) {
+      settings.frame_rate = 50;
+      settings.num_units_in_tick /= 2;
+      session.update(settings);
+    }
+    session.put(SmallPicture(0, i));
+  }
+  session.done();
+  const auto pictures = session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO);
+  const auto times = session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING);
+  ASSERT_EQ(session.stream.last<StreamInfoMessage>(H264OUT_MESSAGE_STREAM_INFO).frame_rate_code, 6u);
+  for (size_t i = 1; i < times.size(); ++i) {
+    const uint32_t frame = pictures[i].frame_number;
+    EXPECT_EQ(times[i].presentation_time, (frame + std::min(frame, 20u)) * (27'000'000 / 50)) << frame;
+    EXPECT_LE(times[i].decoding_time, times[i].presentation_time) << frame;
+    EXPECT_GE(times[i].decoding_time, times[i - 1].decoding_time) << frame;
+  }
+}
+
 // They are positions in tables.
 TEST(RunTimeChanges, SurviveAnyProfileAndStructure) {
   WatchedSession session(quick_settings());

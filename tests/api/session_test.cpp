@@ -130,6 +130,36 @@ TEST(Session, MessagesTellTheTruth) {
   EXPECT_TRUE(estimates_differ);
 }
 
+// Its times are rounded to milliseconds, so they are not quite a frame apart.
+TEST(Session, DecodingTimesNeverGoBackWithTheHostsClock) {
+  EncoderSettings settings = with_buffer();
+  settings.frame_rate = 29.97;
+  ASSERT_NE(h264OutVideoChkSettings(silent_host, &settings, H264OUT_CHECK_ADJUST, nullptr), H264OUT_ERROR);
+  WatchedSession session(settings);
+  for (int i = 0; i < kFrames; ++i) {
+    FrameTimeStamp time{i * 1001 / 30 * 10'000, {}, H264OUT_TIME_10MHZ};
+    void* const records[] = {&time};
+    ASSERT_EQ(frame(i).put(session.encoder(), H264OUT_FRAME_TIME_STAMP, records), H264OUT_OK);
+  }
+  session.done();
+  EXPECT_TRUE(std::ranges::is_sorted(session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING), {},
+                                     &TimingMessage::decoding_time));
+}
+
+TEST(Session, SourcePreviewIsTrueWhereLumaAndChromaDifferInDepth) {
+  for (const auto& [luma, chroma] : {std::pair{8, 10}, {10, 9}}) {
+    EncoderSettings settings = quick_settings();
+    settings.profile_id = H264OUT_PROFILE_HIGH_10;
+    settings.bit_depth_luma = luma;
+    settings.bit_depth_chroma = chroma;
+    WatchedSession session(settings);
+    session.put(frame(0));
+    session.done();
+    const auto close = [](int a, int b) { return std::abs(a - b) <= 1; };
+    EXPECT_TRUE(std::ranges::equal(session.sources(), frame(0).samples, close)) << luma << " " << chroma;
+  }
+}
+
 TEST(Session, CarriesWhatTheConfigurationModuleSays) {
   const std::vector<uint8_t> width = {SmallPicture::kWidth, 0, 0, 3, 0, SmallPicture::kHeight};  // escaped
   for (const int32_t wanted : {0, 1}) {

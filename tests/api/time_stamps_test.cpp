@@ -75,6 +75,7 @@ TEST(TimeStamps, NeverLateAndNeverBack) {
         PictureTime last;
         int newest = -1;
         OutputRecord record;
+        record.settings = &settings;
         for (const int frame : coding_order(kFrames, b_pictures, c.pattern, random)) {
           record.picture_type = frame > newest ? kPictureP : kPictureB;
           newest = std::max(newest, frame);
@@ -97,6 +98,7 @@ TEST(TimeStamps, FollowTheHostsClock) {
   settings.BFramesCount = 1;
   TimeStamps stamps(settings);
   OutputRecord record;
+  record.settings = &settings;
   record.picture_type = kPictureP;
   stamps.next(record, nullptr);
   record.presentation_count = 4;
