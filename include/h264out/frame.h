@@ -136,7 +136,7 @@ typedef struct FramePicStruct {
   uint32_t pic_struct; /* 0 to 8, as in the picture timing SEI message */
 } FramePicStruct;
 
-/* Kinds of external data. */
+/* Kinds of external data. With another kind, or an empty access unit, the frame is coded as usual. */
 enum {
   H264OUT_EXTERNAL_STREAM = 1,     /* a piece of a coded stream; this encoder refuses it, whatever `mode` */
   H264OUT_EXTERNAL_ACCESS_UNIT = 9 /* a coded access unit that takes the place of this frame; `mode` is 0 */

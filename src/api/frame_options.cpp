@@ -31,6 +31,11 @@ int32_t fullness_bits(int32_t fullness, const InternalSettings& settings) {
   return static_cast<int32_t>(std::clamp<int64_t>(bits, 0, size));
 }
 
+bool replaces_frame(const ExternalData& data) {
+  return data.type == H264OUT_EXTERNAL_STREAM ||
+         (data.type == H264OUT_EXTERNAL_ACCESS_UNIT && data.size != 0);
+}
+
 }  // namespace
 
 void FrameOptions::take(uint32_t options, void* const* records) {
@@ -52,6 +57,7 @@ void FrameOptions::take(uint32_t options, void* const* records) {
   reader.take(H264OUT_FRAME_PIC_STRUCT, display);
   reader.take(H264OUT_FRAME_RESERVED, unread);
   reader.peek(H264OUT_FRAME_EXTERNAL_DATA, external);
+  if (external != nullptr && !replaces_frame(*external)) external = nullptr;
   request_idr = reader.has(H264OUT_FRAME_REQUEST_IDR);
 
   if (step != nullptr)

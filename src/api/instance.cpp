@@ -81,7 +81,13 @@ bool EncoderInstance::configure(const EncoderSettings& given) {
     return false;
   }
   InternalSettings settings = settings_public_to_internal(checked);
-  if (settings.WriteSettingsInfo != 0 && !load_param_set(checked)) settings.WriteSettingsInfo = 0;
+  if (settings.WriteSettingsInfo != 0) {
+    const bool loaded = module_.load(host_);
+    if (!loaded || !take_param_set(checked)) {
+      host_.wrn_printf(loaded ? "QXAPI_GetParamSet failed." : "Failed to load config library.");
+      settings.WriteSettingsInfo = 0;
+    }
+  }
   FrameInfo frame;
   frame.Width = checked.width;
   frame.Height = checked.height;
@@ -94,14 +100,8 @@ bool EncoderInstance::configure(const EncoderSettings& given) {
   return true;
 }
 
-bool EncoderInstance::load_param_set(const EncoderSettings& settings) {
-  if (!module_.load(host_)) {
-    host_.wrn_printf("Failed to load config library.");
-    return false;
-  }
-  if (engine_.SetConfigParamSet(module_.param_set(settings, &memory_))) return true;
-  host_.wrn_printf("QXAPI_GetParamSet failed.");
-  return false;
+bool EncoderInstance::take_param_set(const EncoderSettings& settings) {
+  return engine_.SetConfigParamSet(module_.param_set(settings, &memory_));
 }
 
 bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* records) {
@@ -180,8 +180,14 @@ bool EncoderInstance::update_settings(const EncoderSettings& given) {
   settings_normalize_frame_rate(normal);
   InternalSettings settings = engine_.GetSettings();
   take_update(settings_public_to_internal(normal), settings);
-  if (settings.WriteSettingsInfo != 0 && !module_.loaded())
-    load_param_set(settings_internal_to_public(settings, engine_.GetFrameInfo()));
+  if (settings.WriteSettingsInfo != 0 && !module_.loaded()) {
+    if (module_.load(host_)) {
+      take_param_set(settings_internal_to_public(settings, engine_.GetFrameInfo()));
+    } else {
+      debug("Config library failed.");
+      settings.WriteSettingsInfo = 0;
+    }
+  }
   return engine_.UpdateSettings(settings);
 }
 

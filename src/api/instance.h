@@ -34,7 +34,7 @@ struct EncoderInstance {
 
  private:
   // Hands the engine the parameter set of the configuration module. False: there is none.
-  bool load_param_set(const EncoderSettings& settings);
+  bool take_param_set(const EncoderSettings& settings);
   void warn_of_preview_format() const;
   void debug(const char* message) { host_.dbg_printf(this, 1, "%s", message); }
 

@@ -57,8 +57,9 @@ class LoopServices {
 //   - it is delivered or coded again after that, when the newest is reconstructed, and the ring is full or
 //     the input has ended.
 //
-// So the QP of a picture depends on the sizes of the same earlier pictures in every run, however fast host
-// and threads are.
+// A picture whose estimated size is refused is analysed again at once. While a picture waits for the ring to
+// drain, the input counts as ended. So the QP of a picture depends on the sizes of the same earlier pictures
+// in every run, however fast host and threads are.
 class PictureLoop {
  public:
   PictureLoop(LoopServices& services, Bell& bell, int slots, std::pmr::memory_resource* memory);
@@ -68,6 +69,7 @@ class PictureLoop {
   void run();
 
  private:
+  // In the order in which a picture passes them, which comparisons rely on; it ends in one of the last two.
   enum class Stage { kFetched, kPrepared, kAnalysing, kCoding, kCoded, kRefused, kAccepted };
   struct Slot {
     Stage stage = Stage::kFetched;

@@ -15,7 +15,7 @@ TEST(FrameOptions, TakeTheirRecordsInTheOrderOfTheHeader) {
   FrameNumberStep step{4};
   FramePicStruct display{5};
   int unread = 0;
-  ExternalData external{};
+  ExternalData external{H264OUT_EXTERNAL_STREAM, 0, 0, nullptr, nullptr};
   void* const records[] = {&source, &recon, &idr_data, &data,   &target,
                            &time,   &step,  &display,  &unread, &external};
 

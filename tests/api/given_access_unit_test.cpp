@@ -76,6 +76,14 @@ TEST(GivenAccessUnits, TakeThePlacesOfFrames) {
   EXPECT_EQ(second.stream.last<PictureSizeMessage>(H264OUT_MESSAGE_PICTURE_SIZE).planning_passes, 0);
 }
 
+TEST(GivenAccessUnits, ThatAreEmptyOrOfAnUnknownKindLeaveTheFrameItsPlace) {
+  CameraSession plain, session;
+  for (int i = 0; i < 2; ++i) plain.put(0);
+  EXPECT_TRUE(session.give({}));
+  EXPECT_TRUE(session.give({1, 2, 3}, 5));
+  EXPECT_TRUE(session.done() == plain.done());
+}
+
 TEST(GivenAccessUnits, ThatAreDamagedAreRefusedOrDelivered) {
   CameraSession session;
   CameraSession source;
