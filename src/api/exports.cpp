@@ -124,10 +124,11 @@ int32_t h264OutVideoGetParSets(void*, EncoderSettings* settings, void* buffer, u
     HostMemory memory;
     CVideoEncoderAVC engine(host, &memory);
     settings_normalize_frame_rate(*settings);
+    const EncoderSettings coded = settings_as_coded(*settings);
     FrameInfo frame;
-    frame.Width = settings->width;
-    frame.Height = settings->height;
-    if (!engine.SetSettings(settings_public_to_internal(*settings), frame)) return false;
+    frame.Width = coded.width;
+    frame.Height = coded.height;
+    if (!engine.SetSettings(settings_public_to_internal(coded), frame)) return false;
     const std::pmr::vector<uint8_t> sets = engine.GetParSets();
     const bool fits = buffer != nullptr && *size >= sets.size();
     if (fits) std::memcpy(buffer, sets.data(), sets.size());

@@ -179,7 +179,7 @@ bool EncoderInstance::update_settings(const EncoderSettings& given) {
   EncoderSettings normal = given;
   settings_normalize_frame_rate(normal);
   InternalSettings settings = engine_.GetSettings();
-  take_update(settings_public_to_internal(normal), settings);
+  take_update(settings_public_to_internal(settings_as_coded(normal)), settings);
   if (settings.WriteSettingsInfo != 0 && !module_.loaded()) {
     if (module_.load(host_)) {
       take_param_set(settings_internal_to_public(settings, engine_.GetFrameInfo()));

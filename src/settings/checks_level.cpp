@@ -277,6 +277,10 @@ void check_needed_level(EncoderSettings& s, Report& report) {
   const int32_t mbs = frame_mbs(s);
   const int32_t mbps = mbs_per_second(mbs, s);
   level.add(kSizeLimit, level_min_for_fs(mbs), mbs);
+  if (s.level_id == H264OUT_LEVEL_AUTO) {
+    const int32_t for_sides = level_fs_for_sides(s.width, s.height, s.interlace_mode == H264OUT_PROGRESSIVE);
+    level.add(kSizeLimit, level_min_for_fs(for_sides), mbs);
+  }
   level.add(kRateLimit, level_min_for_mbps(mbps), mbps);
   if (s.bit_rate_mode == H264OUT_RATE_INTRA) {
     level.take(s);

@@ -1,5 +1,7 @@
 #include "settings/host_settings.h"
 
+#include <optional>
+
 #include "settings/convert.h"
 #include "settings/frame_rate.h"
 #include "settings/performance.h"
@@ -32,10 +34,14 @@ const Preset& preset_or_baseline(int32_t video_type) {
   return preset ? *preset : *find_preset(H264OUT_TYPE_BASELINE);
 }
 
-// Whether an encoder takes the settings as they are.
-bool accepted(const Preset& preset, EncoderSettings settings) {
+// What an encoder makes of the settings, if it takes them without repairs.
+std::optional<EncoderSettings> accepted(const Preset& preset, EncoderSettings settings) {
+  settings.video_type = preset.video_type;
   settings_normalize_frame_rate(settings);
-  return check_with_preset(preset, settings, check_printers(nullptr), false, false) != Verdict::kInvalid;
+  if (check_with_preset(preset, settings, check_printers(nullptr), false, false) == Verdict::kInvalid) {
+    return std::nullopt;
+  }
+  return settings;
 }
 
 // A repair can break a rule that was checked before it: a frame cut to its level has fewer rows for slices.
@@ -93,6 +99,11 @@ SettingsResult check_host_settings(HostGetRc get_rc, EncoderSettings* settings, 
   const bool lenient = (options & kTolerateLevel) != 0;
   if ((options & kAdjustSettings) != 0) return result_of(repair(*preset, *settings, host, lenient));
   return result_of(check_with_preset(*preset, *settings, host, false, lenient));
+}
+
+EncoderSettings settings_as_coded(const EncoderSettings& settings) {
+  const Preset* preset = find_preset(settings_video_type_from_code(settings.video_type));
+  return preset ? accepted(*preset, settings).value_or(settings) : settings;
 }
 
 void set_performance(EncoderSettings* settings, int32_t level) {

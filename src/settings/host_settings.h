@@ -24,6 +24,10 @@ enum SettingsOption : int32_t {
 
 SettingsResult check_host_settings(HostGetRc get_rc, EncoderSettings* settings, int32_t options);
 
+// The settings with what the check of a new encoder completes and changes unasked. Those that it would refuse
+// stay as they are. Prints nothing.
+EncoderSettings settings_as_coded(const EncoderSettings& settings);
+
 // Trades speed for quality: 0 is the fastest, 15 the best level. Prints nothing.
 void set_performance(EncoderSettings* settings, int32_t level);
 

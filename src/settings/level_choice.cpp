@@ -94,8 +94,12 @@ int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& fra
   const int64_t cpb = settings.uses_hrd() ? settings.CpbSize : 0;
   const int64_t bitrate = needed_bitrate(settings);
   const int64_t factor = level_factor(settings);
+  // A level that the host has chosen is not held to the sides.
+  const int32_t for_sides = settings.Level == kAutoLevel
+                                ? level_fs_for_sides(frame.Width, frame.Height, settings.InterlaceMode == 0)
+                                : 0;
   for (const LevelLimitsRow& level : level_rows()) {
-    if (level.MaxFS >= frame_size && level.MaxMBPS >= mbps && level.MaxDpbMbs >= dpb &&
+    if (level.MaxFS >= std::max(frame_size, for_sides) && level.MaxMBPS >= mbps && level.MaxDpbMbs >= dpb &&
         level.MaxCPB * factor >= cpb && level.MaxBR * factor >= bitrate &&
         level.MaxVmvR >= settings.SearchRange) {
       return settings.InterlaceMode != 0 ? std::max(level.level_idc, kLowestInterlacedLevel)

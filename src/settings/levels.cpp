@@ -91,6 +91,11 @@ int32_t level_frame_size_mbs(int32_t width, int32_t height, bool frame_only) {
   return static_cast<int32_t>(std::clamp<int64_t>(size, INT32_MIN, INT32_MAX));
 }
 
+int32_t level_fs_for_sides(int32_t width, int32_t height, bool frame_only) {
+  const int64_t side = std::max(level_frame_width_mbs(width), level_frame_height_mbs(height, frame_only));
+  return static_cast<int32_t>(std::min<int64_t>((side * side + 7) / 8, level_rows().back().MaxFS));
+}
+
 int32_t level_max_mbps(int32_t level_idc) {
   return row(level_idc).MaxMBPS;
 }

@@ -42,6 +42,8 @@ int32_t level_cpb_br_factor(bool vcl, int32_t profile_index);
 int32_t level_frame_width_mbs(int32_t width);
 int32_t level_frame_height_mbs(int32_t height, bool frame_only);
 int32_t level_frame_size_mbs(int32_t width, int32_t height, bool frame_only);
+// The least MaxFS that also allows the frame's longer side (A.3.1), as far as any level does.
+int32_t level_fs_for_sides(int32_t width, int32_t height, bool frame_only);
 
 // Limits of a level; those of the highest one for a number that is not a level.
 int32_t level_max_mbps(int32_t level_idc);

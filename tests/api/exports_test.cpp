@@ -227,6 +227,7 @@ TEST_F(Exports, ChangeNothingInADescriptorButAnOddSize) {
 
 TEST_F(Exports, ParameterSetsAreThoseOfTheStream) {
   EncoderSettings settings = settings_for_tests();
+  settings.log2_max_frame_num = 0;  // left to the check, which an encoder runs by itself
   uint32_t size = 0;
   EXPECT_EQ(h264OutVideoGetParSets(nullptr, &settings, nullptr, &size), H264OUT_ERROR);
   ASSERT_GT(size, 0u);

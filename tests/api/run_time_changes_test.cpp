@@ -54,6 +54,24 @@ TEST(RunTimeChanges, BitRateHoldsFromTheNextIdrPictureOn) {
   }
 }
 
+// A new encoder reads any value of a flag as 1; inside, 2 would mean "in some pictures".
+TEST(RunTimeChanges, ToTheSameSettingsAreNone) {
+  EncoderSettings settings = variable_rate();
+  h264OutVideoPerformance(&settings, nullptr, 9, nullptr);
+  settings.fast_multi_ref_me = settings.fast_sub_block_me = 2;
+  std::vector<uint8_t> streams[2];
+  for (const bool updated : {false, true}) {
+    WatchedSession session(settings);
+    for (int i = 0; i < 30; ++i) {
+      if (updated && i == 10) session.update(settings);
+      session.put(SmallPicture(0, 5 * i));
+    }
+    session.done();
+    streams[updated] = session.stream.bytes;
+  }
+  EXPECT_TRUE(streams[0] == streams[1]);
+}
+
 // Numbers of frames begin again after a flush.
 TEST(RunTimeChanges, WaitNoLongerThanUntilAFlush) {
   EncoderSettings settings = variable_rate();

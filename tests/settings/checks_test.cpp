@@ -225,6 +225,25 @@ TEST(Checks, VideoTypesHaveTheirRules) {
   check_rules(rows);
 }
 
+TEST(Checks, AWrongLevelIsNotBlamedOnTheSlices) {
+  EncoderSettings s = defaults(H264OUT_TYPE_XAVC_LONG_HD_MXF);
+  s.level_id = H264OUT_LEVEL_AUTO;
+  reset_messages();
+  EXPECT_EQ(check_host_settings(test_host, &s, 0), kInvalid);
+  EXPECT_EQ(errors.size(), 1u);
+}
+
+TEST(Checks, AnAutomaticLevelAllowsTheSidesOfAStrip) {
+  for (const auto& [chosen, level] : {std::pair<int32_t, int32_t>{H264OUT_LEVEL_AUTO, 40}, {32, 32}}) {
+    EncoderSettings s = defaults(H264OUT_TYPE_HIGH);
+    s.width = 3840;
+    s.height = 64;
+    s.level_id = chosen;
+    EXPECT_NE(check_host_settings(test_host, &s, 0), kInvalid);
+    EXPECT_EQ(s.level_id, level);
+  }
+}
+
 // A request for default settings, and what comes of it.
 struct RequestRow {
   int32_t video_type;

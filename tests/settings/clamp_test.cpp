@@ -103,6 +103,7 @@ TEST(LevelChoice, TakesTheLowestThatHoldsEverything) {
   EXPECT_EQ(level_select_auto(plain([](auto& s) { s.SearchRange = 64, s.InterlaceMode = 1; }), kCif), 21)
       << "lower levels have no fields";
   EXPECT_EQ(level_select_auto(plain([](auto& s) { s.InterlaceMode = 1; }), kCif), 31);
+  EXPECT_EQ(level_select_auto(plain(), {3840, 64}), 40) << "lower levels have no such width";
   EXPECT_EQ(level_select_auto(plain(), {16000, 16000}), 52);
 }
 

@@ -136,7 +136,7 @@ void set_xavc_bit_rates(PresetRun& run) {
 // The slices of a frame, or half as many again; the fields of a frame share them.
 void check_xavc_slices(PresetRun& run) {
   EncoderSettings& s = run.s;
-  if (s.level_id < 41) return;
+  if (s.level_id < 41 || s.level_id > kHighestLevel) return;
   const bool high_level = s.level_id >= 50;
   const bool has_fields = s.interlace_mode == kInterlaced;
   const int32_t few = (high_level ? 8 : 4) / (has_fields ? 2 : 1);
