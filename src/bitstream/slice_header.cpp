@@ -125,6 +125,12 @@ void put_marking(BitWriter& out, const SliceHeaderFields& fields, bool idr) {
 
 }  // namespace
 
+// A bottom field that is shown first must not count as the later one (Table D-1).
+int32_t bottom_field_poc_delta(const EncPicture& frame) {
+  const bool bottom_first = frame.pic_struct == 4 || frame.pic_struct == 6;
+  return frame.pps->bottom_field_pic_order_in_frame_present_flag && !bottom_first ? 1 : 0;
+}
+
 SliceHeaderFields slice_header_setup(const EncPicture& picture, const SliceInfo& slice) {
   const SeqParams& seq = picture.params->seq;
   SliceHeaderFields fields;
@@ -136,6 +142,7 @@ SliceHeaderFields slice_header_setup(const EncPicture& picture, const SliceInfo&
   fields.idr_pic_id = picture.idr_pic_id & 0x3FF;
   fields.pic_order_cnt_lsb =
       low_bits(static_cast<uint32_t>(picture.poc), seq.log2_max_pic_order_cnt_lsb_minus4 + 4);
+  fields.delta_pic_order_cnt_bottom = bottom_field_poc_delta(picture);
   if (fields.slice_type != kSliceI) {
     set_references(picture, fields);
     set_weights(picture, fields);

@@ -58,6 +58,9 @@ struct SliceHeaderFields {
   int lists() const { return slice_type == kSliceI ? 0 : slice_type == kSliceP ? 1 : 2; }
 };
 
+// BottomFieldOrderCnt less TopFieldOrderCnt of a frame.
+int32_t bottom_field_poc_delta(const EncPicture& frame);
+
 SliceHeaderFields slice_header_setup(const EncPicture& picture, const SliceInfo& slice);
 
 // The NAL unit that a slice of the picture becomes.

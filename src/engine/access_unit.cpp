@@ -34,16 +34,17 @@ int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateContro
 
   const size_t start_codes = settings.AnnexB ? 4 * job.slices.size() : 0;
   const bool aligned = video_type_has(settings.VideoType, kTypeAlignedUnits);
+  const bool cabac = settings.EntropyMode == 1;
   size_t slice_bytes = 0;
-  if (settings.RCMode != kIntraSize && settings.EntropyMode == 1) {
+  if (settings.RCMode != kIntraSize && cabac) {
     const int32_t mb_bits = aligned && picture.type != kPictureI ? 3072 : raw_mb_bits(*picture.params);
     slice_bytes =
         nal_min_slice_bytes(bins, static_cast<uint32_t>(job.mbs.size()), static_cast<uint32_t>(mb_bits));
   }
+  if (aligned && !cabac) nal_append_zero_bytes(out, -out.bytes_written() % 4, cabac);
   nal_append_cabac_zero_words(out, start_codes + slice_bytes + header_bytes, aligned ? 4 : 1);
   const auto slice_bits = static_cast<int64_t>(8 * (out.bytes_written() - header_bytes));
-  nal_append_zero_bytes(out, static_cast<size_t>(committed.GetPaddingBytes(slice_bits)),
-                        settings.EntropyMode == 1);
+  nal_append_zero_bytes(out, static_cast<size_t>(committed.GetPaddingBytes(slice_bits)), cabac);
   return slice_bits;
 }
 

@@ -1,6 +1,23 @@
 #include "engine/settings_changes.h"
 
+#include <algorithm>
+
 namespace h264out {
+namespace {
+
+// Vectors stay within what the sequence parameter set has promised. What is held back here still differs
+// from the settings in force, so the next IDR picture brings it with new parameter sets.
+InternalSettings with_announced_vectors(InternalSettings settings, const CodingParams& params) {
+  const VuiParams& vui = params.seq.vui;
+  settings.SearchRange = std::min(settings.SearchRange, params.level_row->MaxVmvR);
+  if (!vui.bitstream_restriction_flag) return settings;
+  settings.SearchRange = std::min(settings.SearchRange, ((1 << vui.log2_max_mv_length_vertical) - 1) / 4);
+  if (settings.SearchRange == 0) settings.SubPelMode = settings.SubBlockMode = 0;
+  if (!vui.motion_vectors_over_pic_boundaries_flag) settings.OutOfPicMVs = 0;
+  return settings;
+}
+
+}  // namespace
 
 void SettingsChanges::queue(const InternalSettings& settings, int32_t first_frame) {
   std::lock_guard lock(mutex_);
@@ -16,9 +33,11 @@ void SettingsChanges::input_restarts() {
 CodingParamsPtr SettingsChanges::apply_tools(const CodingParamsPtr& params,
                                              std::pmr::memory_resource* memory) {
   std::lock_guard lock(mutex_);
-  if (!pending_ || !tools_differ(*pending_, in_force_)) return params;
-  copy_tools(*pending_, in_force_);
-  return with_tools(*params, *pending_, memory);
+  if (!pending_) return params;
+  const InternalSettings tools = with_announced_vectors(*pending_, *params);
+  if (!tools_differ(tools, in_force_)) return params;
+  copy_tools(tools, in_force_);
+  return with_tools(*params, tools, memory);
 }
 
 bool SettingsChanges::full_change_due(const SourceFrame& frame) const {

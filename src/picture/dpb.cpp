@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bitstream/slice_header.h"
 #include "picture/ref_lists.h"
 
 namespace h264out {
@@ -114,7 +115,7 @@ void CDPBQueue::PreparePicture(EncPicture& picture) {
       field->planes = planes;
       field->weighted_y = weighted;
     }
-    frame.fields[1]->poc = picture.poc + 1;
+    frame.fields[1]->poc = picture.poc + bottom_field_poc_delta(picture);
   }
 
   if (picture.type != kPictureI) build_lists(picture);

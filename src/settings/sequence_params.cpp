@@ -15,9 +15,11 @@ namespace {
 void set_profile_and_level(SeqParams& seq, const InternalSettings& settings, int32_t level) {
   const auto has = [&](TypeFlag flag) { return video_type_has(settings.VideoType, flag); };
   seq.profile_idc = settings.Profile;
-  seq.constraint_set0_flag = settings.Profile == 66;
-  seq.constraint_set1_flag = settings.Profile == 77 || has(kTypeConstraintSet1);
-  seq.constraint_set2_flag = settings.Profile == 88 || has(kTypeOneSeg);
+  // Of our streams, only those of Baseline keep the rules of another profile too.
+  const bool baseline = settings.Profile == 66;
+  seq.constraint_set0_flag = baseline;
+  seq.constraint_set1_flag = settings.Profile == 77 || (baseline && has(kTypeConstraintSet1));
+  seq.constraint_set2_flag = settings.Profile == 88 || (baseline && has(kTypeOneSeg));
   seq.constraint_set3_flag = has(kTypeAllIntra);
   seq.level_idc = level;
   if (level == 16) {
@@ -74,7 +76,9 @@ void set_hrd(VuiParams& vui, const InternalSettings& settings) {
     vui.nal_hrd.time_offset_length = vui.vcl_hrd.time_offset_length = 0;
   }
   if (video_type_has(settings.VideoType, kTypeLongG)) {
-    vui.nal_hrd.initial_cpb_removal_delay_length_minus1 = 16;
+    const uint64_t longest_delay = vui.nal_hrd.cpb_size() * 90000 / vui.nal_hrd.bit_rate();
+    vui.nal_hrd.initial_cpb_removal_delay_length_minus1 =
+        std::clamp<int32_t>(std::bit_width(longest_delay), 17, 32) - 1;
     vui.nal_hrd.cpb_removal_delay_length_minus1 = 23;
     vui.nal_hrd.dpb_output_delay_length_minus1 = 7;
     vui.nal_hrd.time_offset_length = 0;

@@ -48,11 +48,9 @@ void locate_colocated(const SliceMbContext<Pel>& mb, const DpbPicture& picture, 
     address = top + row;
   } else if (!mb.field && field) {
     row = address & 1;
-    // The field that is nearer to the current frame; without an order count of its own the bottom field has
-    // that of the top field.
-    const int bottom_distance = mb.picture->pps->bottom_field_pic_order_in_frame_present_flag;
-    const int distance = picture.frame->poc - mb.picture->poc;
-    address = top + (std::abs(distance) < std::abs(distance + bottom_distance) ? 0 : 1);
+    // The field that is nearer to the current frame.
+    const auto distance = [&](int parity) { return std::abs(picture.fields[parity]->poc - mb.picture->poc); };
+    address = top + (distance(0) < distance(1) ? 0 : 1);
   }
 }
 

@@ -7,7 +7,9 @@
 #include "api/recording_stream.h"
 #include "api/small_pictures.h"
 #include "stream/clips.h"
+#include "stream/closed_loop.h"
 #include "stream/header_trace.h"
+#include "stream/reader/parsed_stream.h"
 
 namespace {
 
@@ -37,6 +39,9 @@ TEST(HeaderTrace, ShowsTheSettings) {
   };
   const Case kCases[] = {
       {"--type 0", {{"profile_idc", 66}, {"entropy_coding_mode_flag", 0}}},
+      // 1seg in another profile than its own keeps no rules of other profiles.
+      {"--type 16" + set("profile_id=3"), {{"constraint_set1_flag", 0}, {"constraint_set2_flag", 0}}},
+      {"--type 16", {{"constraint_set1_flag", 1}, {"constraint_set2_flag", 1}}},
       {"--type 2", {{"profile_idc", 77}, {"entropy_coding_mode_flag", 1}}},
       {set("level_id=31 num_reference_frames=5 log2_max_frame_num=7 log2_max_poc=9 pic_init_qp=31 "
            "cb_offset=-3 "
@@ -116,6 +121,17 @@ TEST(HeaderTrace, DelaysAndTimeCodesRun) {
   for (int i = 0; i < kFrames; ++i) EXPECT_EQ(frames[i], i);
 }
 
+// The long-GOP camera formats have 17 bits for it, which their own buffers don't exceed.
+TEST(HeaderTrace, InitialDelayOfALargeBufferIsWhole) {
+  const std::string options = "--type " + std::to_string(H264OUT_TYPE_LONG_G_6);
+  const auto first = [&](const std::string& more) {
+    return trace_units(encode_clip("ramp 1280x720 1 420 50:1", options + more)).at(0);
+  };
+  EXPECT_EQ(first("")["initial_cpb_removal_delay_length_minus1"], 16);
+  // Nine tenths of 20 Mbit arrive in two seconds.
+  EXPECT_NEAR(first(set("bit_rate_buffer_size=2500000"))["initial_cpb_removal_delay"], 180000, 10);
+}
+
 // Points to start at are I pictures only, and each of them begins a buffering period.
 TEST(HeaderTrace, ParameterSetsAreRepeatedAsAsked) {
   for (const auto& [sps, pps] : {std::pair{0, 0}, {1, 1}, {0, 2}}) {
@@ -133,6 +149,50 @@ TEST(HeaderTrace, ParameterSetsAreRepeatedAsAsked) {
       EXPECT_EQ(unit.has("initial_cpb_removal_delay"), idr || (intra && pps > 0));
     }
     EXPECT_GT(other_intra, 0);
+  }
+}
+
+// Decoders believe the order counts of a frame's fields more than its pic_struct (Table D-1).
+TEST(HeaderTrace, OrderCountsFollowTheFieldOrder) {
+  for (const char* order : {"field_order=1", "video_pulldown_flag=1"}) {
+    CodedClip coded;
+    ASSERT_TRUE(
+        closes_loop("torn 176x160 10 420 30000:1001",
+                    "--qp 36 --structure 2" + kRegularGop + set("level_id=30 poc_flag=1") + set(order),
+                    {{"pic_struct", 4}}, &coded));
+    for (const TracedUnit& unit : trace_units(coded.stream))
+      EXPECT_EQ(unit["delta_pic_order_cnt_bottom"], unit["pic_struct"] % 2) << order;
+  }
+}
+
+// A wider search waits for the parameter sets that announce it.
+TEST(HeaderTrace, VectorsKeepWhatIsAnnounced) {
+  EncoderSettings settings = quick_settings();
+  settings.reordering_delay = 1;
+  settings.idr_interval = 8;
+  settings.vcsd_mode = settings.search_range = settings.out_of_pic_mvs = 0;
+  RecordingStream recording;
+  const Encoder encoder = make_encoder(settings);
+  ASSERT_EQ(h264OutVideoInit(encoder.get(), &recording, 0, nullptr), H264OUT_OK);
+  settings.search_range = 63;
+  settings.me_subpel_mode = settings.out_of_pic_mvs = 1;
+  for (int i = 0; i < 16; ++i) {
+    if (i == 2) {
+      ASSERT_EQ(h264OutVideoUpdateSettings(encoder.get(), &settings), H264OUT_OK);
+    }
+    ASSERT_EQ(SmallPicture(0, i).put(encoder.get()), H264OUT_OK);
+  }
+  ASSERT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
+
+  const std::string stream(recording.bytes.begin(), recording.bytes.end());
+  const std::vector<TracedUnit> units = trace_units(stream);
+  const auto pictures = h264out::test::parse_stream(stream);
+  for (const int idr : {0, 8}) {
+    const bool changed = idr != 0;
+    EXPECT_EQ(units.at(idr)["log2_max_mv_length_horizontal"], changed ? 8 : 0);
+    EXPECT_EQ(units.at(idr)["motion_vectors_over_pic_boundaries_flag"], changed);
+    const auto moves = [](const auto& mb) { return mb.mvd[0][0][0] != 0; };
+    EXPECT_EQ(std::ranges::any_of(pictures.at(idr + 7).mbs, moves), changed);
   }
 }
 
@@ -210,6 +270,18 @@ TEST(StreamSizes, CameraFormatsHaveOneSize) {
       sizes.push_back(stream.size());
     }
     EXPECT_EQ(sizes[0], sizes[1]) << type;
+  }
+}
+
+// Only CABAC slices may end with cabac_zero_words (clause 7.3.2.10).
+TEST(StreamSizes, CavlcUnitsAreAlignedWithZeros) {
+  const std::string stream =
+      encode_clip("fade 2048x1080 3 422p10", "--type " + std::to_string(H264OUT_TYPE_AVC_INTRA_2K));
+  size_t end = 0;
+  for (const TracedUnit& unit : trace_units(stream)) {
+    end += unit.size;
+    EXPECT_EQ(unit.size % 4, 0u);
+    EXPECT_NE(stream.substr(end - 3, 3), std::string("\0\0\3", 3));
   }
 }
 
