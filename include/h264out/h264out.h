@@ -100,9 +100,11 @@ H264OUT_API int32_t h264OutVideoPutFrameV(EncoderInstance* encoder, FrameDescrip
 
 /* Changes settings while a session runs. Those of the searches and decisions hold from the next
    picture on, rates and stream parameters from the next IDR picture on. Size, structure and picture
-   types stay as they are. Where a new constant rate would overflow its buffer at the change, its
-   first bits are due after a pause; a buffer that grows in step with the rate needs none. Vectors
-   that reach further than the parameter sets have announced wait for the next IDR picture too. */
+   types stay as they are.
+   - Vectors that reach further than the parameter sets have announced wait for that IDR picture too.
+   - A change between the limited and the full range makes the next frame an IDR picture.
+   - Where a new constant rate would overflow its buffer at the change, its first bits are due after
+     a pause; a buffer that grows in step with the rate needs none. */
 H264OUT_API int32_t h264OutVideoUpdateSettings(EncoderInstance* encoder, const EncoderSettings* settings);
 
 /* Waits until every frame is coded and delivered, or drops the frames that are not if `abort` is not

@@ -106,7 +106,9 @@ bool CVideoEncoderAVC::SetSettings(InternalSettings settings, const FrameInfo& f
 bool CVideoEncoderAVC::UpdateSettings(InternalSettings settings) {
   if (!settings_validate(settings, frame_)) return false;
   settings_ = settings;
-  if (run_) run_->changes.queue(settings, run_->source.NextInputNumber());
+  if (!run_) return true;
+  run_->source.Update(settings);
+  run_->changes.queue(settings, run_->source.NextInputNumber());
   return true;
 }
 

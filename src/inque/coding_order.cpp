@@ -133,7 +133,7 @@ void CodingOrder::order_held() {
 
 void CodingOrder::append(src_frame_c& frame, std::pmr::vector<src_frame_c*>& ready) {
   const auto early = static_cast<int32_t>(frame.timing.tick - coded_tick_);
-  frame.timing.output_delay = std::max(early + output_delay_, 0);
+  frame.timing.output_delay = early + output_delay_;
   coded_tick_ += frame.field_count;
   if (frame.reference && !frame.is_given()) add_reference(frame);
   ready.push_back(&frame);

@@ -86,10 +86,15 @@ InputPreparation::InputPreparation(const CodingParams& params, SharedThreadPool&
                                    std::pmr::memory_resource* memory)
     : params_(params), context_(csc_create(memory)) {
   if (!context_) throw OutOfMemory();
-  static constexpr uint32_t kModes[] = {0, 2, 3, 1, 0};
-  options_.chroma_v_mode = kModes[params.settings.DeinterlaceSource];
   options_.threads = params.settings.NumThreads;
   options_.pool = &pool;
+  Update(params.settings);
+}
+
+void InputPreparation::Update(const InternalSettings& settings) {
+  static constexpr uint32_t kModes[] = {0, 2, 3, 1, 0};
+  options_.chroma_v_mode = kModes[settings.DeinterlaceSource];
+  range_conversion_ = settings.PixelRangeConversion;
 }
 
 CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& frame) {
@@ -102,7 +107,7 @@ CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& f
     to.flags &= ~CSC_FRAME_PROGRESSIVE;
   }
 
-  const int32_t range = params_.settings.PixelRangeConversion;
+  const int32_t range = range_conversion_;
   const bool full_by_code = csc_find_fourcc(request.frame.fourcc)->full_range_input;
   const SeqParams& seq = params_.seq;
   set_ranges(from, range == 1 || range == 4 || (range == 0 && full_by_code), to, range == 2 || range == 4,

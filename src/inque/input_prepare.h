@@ -16,6 +16,9 @@ class InputPreparation {
   // `params`, `pool` and `memory` outlive it. Throws OutOfMemory.
   InputPreparation(const CodingParams& params, SharedThreadPool& pool, std::pmr::memory_resource* memory);
 
+  // Range conversion and deinterlacing of the frames that follow.
+  void Update(const InternalSettings& settings);
+
   // kInvalid: an unknown format, or a size or planes that do not fit it.
   CscResult Prepare(const EncodeRequest& request, src_frame_c& frame);
 
@@ -25,6 +28,7 @@ class InputPreparation {
   const CodingParams& params_;
   CscContextPtr context_;
   CscOptions options_;
+  int32_t range_conversion_ = 0;
 };
 
 }  // namespace h264out

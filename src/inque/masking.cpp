@@ -15,17 +15,20 @@ namespace h264out {
 CMasking::CMasking(const CodingParams& params, SharedThreadPool& pool, CpuLevel level,
                    std::pmr::memory_resource* memory)
     : params_(params), pool_(pool), memory_(memory), level_(level) {
-  const InternalSettings& settings = params.settings;
+  Update(params.settings);
+}
+
+void CMasking::Update(const InternalSettings& settings) {
   const int32_t luma = settings.MaskingStrength[0], contrast = settings.MaskingStrength[1];
   const int32_t texture = settings.MaskingStrength[2];
   const int32_t total = std::abs(luma) + std::abs(contrast) + std::abs(texture);
 
   // Intra-only rate control has its own measure of texture; the other two are only reported.
   const bool intra_size = settings.RCMode == kIntraSize;
-  measures_values_ = intra_size ? texture != 0 : total != 0;
-  measures_texture_ = texture != 0 && !intra_size;
   measures_frequencies_ = settings.FGOStrength != 0 && settings.RCMode != kConstantQp && !intra_size;
-  if (!measures_values_) return;
+  if ((intra_size ? texture : total) == 0) return;
+  measures_values_ = true;
+  measures_texture_ = texture != 0 && !intra_size;
   const auto part = [&](int32_t strength) {
     return Part{static_cast<float>(std::abs(strength)) / static_cast<float>(total),
                 strength < 0 && !intra_size};

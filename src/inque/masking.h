@@ -18,6 +18,10 @@ class CMasking {
   CMasking(const CodingParams& params, SharedThreadPool& pool, CpuLevel level,
            std::pmr::memory_resource* memory);
 
+  // Strengths for the frames that follow. Once values are measured they always are, so that none of a slot's
+  // earlier frame is left when they count again.
+  void Update(const InternalSettings& settings);
+
   // Fills in what the frame says about masking, as far as the settings ask for it. Throws OutOfMemory.
   void Measure(src_frame_c& frame) const;
 

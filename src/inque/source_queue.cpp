@@ -65,6 +65,8 @@ src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, B
       idr_user_data_(memory),
       next_number_(params_->settings.LeadingBFrames != 0 ? -params_->settings.BFramesCount : 0),
       next_tick_(session.tick_start),
+      full_range_(params_->settings.VideoFullRange),
+      last_full_range_(full_range_),
       ready_(memory) {
   slots_.reserve(slot_count_);
   decided_.reserve(slot_count_);
@@ -81,6 +83,12 @@ src_queue_c::Result src_queue_c::PutFrame(const EncodeRequest& request) {
     return kFailed;
   }
   return kOk;
+}
+
+void src_queue_c::Update(const InternalSettings& settings) {
+  preparation_.Update(settings);
+  masking_.Update(settings);
+  full_range_ = settings.VideoFullRange;
 }
 
 // Only the producer takes slots, so a free one stays free until the frame is accepted.
@@ -122,6 +130,7 @@ src_queue_c::Result src_queue_c::fill(src_frame_c& frame, const EncodeRequest& r
 void src_queue_c::accept(src_frame_c& frame) {
   const InternalSettings& settings = params_->settings;
   frame.input_number = next_number_++;
+  if (std::exchange(last_full_range_, full_range_) != full_range_) frame.RaiseTypeRequest(kRequestIdr);
   frame.pic_struct = pic_struct_of_frame(settings, frame.input_number, frame.pic_struct);
   frame.field_count = field_count_of(frame.pic_struct);
   frame.timing.tick = next_tick_;

@@ -34,8 +34,8 @@ struct SessionParams {
 // The input queue: takes the host's frames in display order, converts, measures and types them, and hands
 // them out in coding order.
 //
-// One producer thread calls PutFrame(), Flush() and NextInputNumber(); one consumer thread, the encoding
-// loop, calls GetFrame() and ReleaseFrame(). The others may come from any thread.
+// One producer thread calls PutFrame(), Update(), Flush() and NextInputNumber(); one consumer thread, the
+// encoding loop, calls GetFrame() and ReleaseFrame(). The others may come from any thread.
 class src_queue_c {
  public:
   // Results of PutFrame().
@@ -50,6 +50,10 @@ class src_queue_c {
   // request may be freed when the call returns. An aborted queue refuses at once; a refused frame leaves no
   // trace.
   Result PutFrame(const EncodeRequest& request);
+
+  // How the frames that follow are converted and measured. Another range of the coded samples has to be
+  // announced, so it begins with an IDR frame.
+  void Update(const InternalSettings& settings);
 
   // End of the input: every frame put so far becomes ready. Returns at once; more frames may follow, and
   // begin with an IDR picture.
@@ -89,7 +93,7 @@ class src_queue_c {
   PlaneMemory plane_memory_;
   std::pmr::vector<Owned<src_frame_c>> slots_;  // made when they are first needed
   InputPreparation preparation_;
-  const CMasking masking_;
+  CMasking masking_;
   Owned<frame_analysis_i> analysis_;
   SceneWindow window_;
   TypeDecision types_;
@@ -98,6 +102,7 @@ class src_queue_c {
   UserDataList idr_user_data_;              // for the next IDR frame
   int32_t next_number_ = 0;
   uint32_t next_tick_;
+  int32_t full_range_, last_full_range_;  // of the next frame, and of the one before
 
   mutable std::mutex mutex_;  // guards what follows, and src_frame_c::in_use
   std::condition_variable changed_;

@@ -24,6 +24,13 @@ void* first_sample(AlignedVector<uint8_t>& plane, const PlaneGeometry& geometry,
          (rows * geometry.stride + geometry.margin) * static_cast<ptrdiff_t>(sample_size(params));
 }
 
+// Lets the picture unmark the frame whose frame_num is lower by `age`: as a whole, or both of its fields.
+void drop_reference(EncPicture& picture, uint32_t age) {
+  picture.adaptive_marking = true;
+  picture.marking[0] = {1, picture.is_field() ? 2 * age : age - 1};
+  if (picture.is_field()) picture.marking[1] = {1, 2 * age - 1};
+}
+
 }  // namespace
 
 CDPBQueue::Buffer::Buffer(const CodingParams& params, int number, std::pmr::memory_resource* memory)
@@ -167,22 +174,25 @@ void CDPBQueue::build_lists(EncPicture& picture) {
     }
 }
 
-// With a pyramid, the referenced B picture before an anchor is of no further use.
 void CDPBQueue::choose_marking(EncPicture& picture) {
-  const InternalSettings& settings = params_->settings;
-  if (settings.PyramidCoding == 0 || picture.is(kPicIdr) || picture.type > kPictureP) return;
-  const auto held = std::count_if(references_.begin(), references_.end(), [&](const DpbPicture* frame) {
+  if (!picture.is(kPicReference) || !picture.is_first()) return;
+  const auto of_this_period = [&](const DpbPicture* frame) {
     return frame->idr_pic_id == picture.idr_pic_id;
-  });
-  if (held < 2) return;
-  if (!picture.is_field() && settings.MaxL0Active == 0 && settings.MaxL1Active == 0) {
-    picture.adaptive_marking = true;
-    picture.marking[0] = {1, 0};
-  } else if (picture.is(kPicFirstField) && settings.MaxL0Active == 1 && settings.MaxL1Active == 0) {
-    picture.adaptive_marking = true;
-    picture.marking[0] = {1, 2};
-    picture.marking[1] = {1, 1};
-  }
+  };
+  const auto oldest = std::ranges::find_if(references_, of_this_period);
+  if (picture.is(kPicIdr) || oldest == references_.end()) return;
+
+  // No reference may be left when its frame_num comes round again (7.4.3).
+  const uint32_t age = picture.frame_num - (*oldest)->frame_num;
+  if (age + 1 == 16u << params_->seq.log2_max_frame_num_minus4) return drop_reference(picture, age);
+
+  // With a pyramid, the referenced B picture before an anchor is of no further use.
+  const InternalSettings& settings = params_->settings;
+  const bool one_frame_active =
+      settings.MaxL0Active == (picture.is_field() ? 1 : 0) && settings.MaxL1Active == 0;
+  if (settings.PyramidCoding != 0 && picture.type <= kPictureP && one_frame_active &&
+      std::ranges::count_if(references_, of_this_period) >= 2)
+    drop_reference(picture, 1);
 }
 
 void CDPBQueue::StorePicture(const EncPicture& picture) {

@@ -1,5 +1,6 @@
 #include "picture/enc_queue.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "bitstream/composer.h"
@@ -53,7 +54,6 @@ void CEncQueue::SetupPicture(EncPicture& picture, SourceFrame& frame, bool secon
   picture.source = &frame;
   picture.source_planes = frame.planes;
   picture.pic_struct = frame.pic_struct;
-  picture.output_delay = static_cast<uint32_t>(frame.timing.output_delay);
   picture.type = frame.type == kPictureB && frame.reference ? kPictureBRef : frame.type;
   if (frame.reference) picture.flags |= kPicReference;
   if (!params_->seq.field_pic_coding) {
@@ -100,8 +100,16 @@ void CEncQueue::time(EncPicture& picture, bool second_field) {
   picture.start_time = time_;
   time_ += picture.duration_ticks;
 
+  // What is due before its turn leaves the buffer early, but a frame period after the picture before at the
+  // soonest: levels promise no more (A.3.1).
+  const int32_t room = static_cast<int32_t>(picture.start_time - last_removal_) - 2;
+  const int32_t lead = std::max(std::min(-frame.timing.output_delay, room), 0);
+  picture.removal_lead = static_cast<uint32_t>(lead);
+  picture.output_delay = static_cast<uint32_t>(std::max(frame.timing.output_delay, 0));
+  last_removal_ = picture.start_time - picture.removal_lead;
+
   // The delay counts from the previous buffering period, also in the picture that begins a new one.
-  picture.ticks_since_bp = static_cast<uint32_t>(static_cast<int32_t>(picture.start_time) - last_bp_time_);
+  picture.ticks_since_bp = static_cast<uint32_t>(static_cast<int32_t>(last_removal_) - last_bp_time_);
   if (begins_buffering_period(picture)) {
     picture.flags |= kPicBufferingPeriod;
     last_bp_time_ = static_cast<int32_t>(picture.start_time);

@@ -47,7 +47,8 @@ class CEncQueue {
   uint32_t frames_taken_ = 0;
   uint32_t frame_num_ = 0;
   int32_t idr_pic_id_;
-  uint32_t time_ = 0;     // field ticks of all pictures so far
+  uint32_t time_ = 0;  // field ticks of all pictures so far
+  uint32_t last_removal_ = 0;
   int32_t last_bp_time_;  // start of the last buffering period
 };
 

@@ -15,7 +15,8 @@ struct RemovalTime {
   bool begins_period = false;
 
   static RemovalTime of(const EncPicture& picture) {
-    return {picture.ticks_since_bp, picture.duration_ticks, picture.is(kPicBufferingPeriod)};
+    return {picture.ticks_since_bp, picture.removal_lead + picture.duration_ticks,
+            picture.is(kPicBufferingPeriod)};
   }
 };
 

@@ -127,7 +127,8 @@ void RateControl::ReencodeStep(int32_t& qp, const PictureSize& size, SizeChecks&
       --qp;
       checks.excess = 1;
     } else {
-      checks.extra_bits = std::max(checks.extra_bits - checks.excess, kSmallestFiller);
+      const int32_t missing_bytes = (-1 - checks.excess) / 8 + 1;
+      checks.extra_bits = std::max(checks.extra_bits + missing_bytes * 8, kSmallestFiller);
     }
   }
 }

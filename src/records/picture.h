@@ -108,6 +108,7 @@ struct EncPicture {
   uint32_t duration_ticks = 0;  // field ticks that the picture lasts
   uint32_t tick_position = 0;   // on the display time line
   uint32_t start_time = 0;      // on the decoding time line
+  uint32_t removal_lead = 0;    // ticks by which it is removed before start_time
   uint32_t ticks_since_bp = 0;  // from the previous buffering period's removal
   uint32_t output_delay = 0;    // dpb_output_delay
   int32_t refresh_row = -1;     // first macroblock row of the intra-refresh band; -1: none

@@ -104,8 +104,10 @@ struct SrcPictureInfo {
 
 // Picture timing in field ticks.
 struct FrameTiming {
-  uint32_t tick = 0;         // position on the display time line
-  int32_t output_delay = 0;  // from the frame's removal from the coded picture buffer
+  uint32_t tick = 0;  // position on the display time line
+  // From the frame's turn to leave the coded picture buffer. Negative for a B frame that is due before its
+  // turn, where the format limits the delay of the first frame.
+  int32_t output_delay = 0;
 };
 
 struct SourceFrame {

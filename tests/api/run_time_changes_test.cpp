@@ -178,6 +178,16 @@ TEST(RunTimeChanges, ToolsHoldFromTheNextPictureOn) {
   EXPECT_FALSE(std::equal(changed.begin() + 41, changed.end(), constant.begin() + 41));
 }
 
+TEST(RunTimeChanges, ReachTheInputQueue) {
+  EncoderSettings settings = quick_settings();
+  EncoderSettings masked = settings, deinterlaced = settings;
+  masked.adaptive_quant_strength[0] = 100;
+  deinterlaced.deinterlacing_mode = 1;
+  const std::vector<uint32_t> constant = run(settings, settings);
+  for (const EncoderSettings& changed : {masked, deinterlaced})
+    EXPECT_NE(run(settings, changed).back(), constant.back());
+}
+
 // The camera formats send them once, and a decoder must not go on with the old ones.
 TEST(RunTimeChanges, NewParameterSetsAreSent) {
   EncoderSettings settings;

@@ -12,7 +12,9 @@ namespace h264out::test {
 
 class DecoderReferences {
  public:
-  explicit DecoderReferences(int max_num_ref_frames) : max_frames_(std::max(max_num_ref_frames, 1)) {}
+  explicit DecoderReferences(const SeqParams& seq)
+      : max_frames_(std::max(seq.max_num_ref_frames, 1)),
+        max_frame_num_(16u << seq.log2_max_frame_num_minus4) {}
 
   // A frame (parity -1) or one of its fields, by frame_num.
   struct Entry {
@@ -50,6 +52,13 @@ class DecoderReferences {
       return f.frame_num == entry.frame_num &&
              (entry.parity < 0 ? f.marked[0] && f.marked[1] : f.marked[entry.parity]);
     });
+  }
+
+  // Whether a reference has the frame_num of a new frame, as far as a slice header holds it (7.4.3).
+  bool confuses(const EncPicture& picture) const {
+    return picture.is_first() && !picture.is(kPicIdr) && std::ranges::any_of(frames_, [&](const Frame& f) {
+             return (picture.frame_num - f.frame_num) % max_frame_num_ == 0;
+           });
   }
 
   // After the picture was decoded. False if more frames are left than the stream allows.
@@ -119,6 +128,7 @@ class DecoderReferences {
   }
 
   const size_t max_frames_;
+  const uint32_t max_frame_num_;
   std::vector<Frame> frames_;  // in decoding order
 };
 

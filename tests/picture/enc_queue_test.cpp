@@ -1,11 +1,13 @@
 #include "picture/enc_queue.h"
 
 #include <gtest/gtest.h>
+#include <h264out/video_types.h>
 
 #include <functional>
 #include <string>
 
 #include "inque/queue_fixture.h"
+#include "picture/hrd_state.h"
 
 namespace h264out {
 namespace {
@@ -70,6 +72,30 @@ TEST(EncQueue, CountsRemovalTimesFromTheLastPeriod) {
   const auto fields = [](auto& s) { s.InterlaceMode = 1; };
   EXPECT_EQ(pictures(fields, 4, times), (std::vector<std::string>{"D^0+1", "Pv1+1", "P^2+1", "Pv3+1", "P^4+1",
                                                                   "Pv5+1", "D^6+1", "Pv1+1"}));
+}
+
+// Discs allow the first picture to wait for four ticks only.
+TEST(EncQueue, RemovesBFramesEarlyThatWouldBeShownLate) {
+  const auto times = [](const EncPicture& p) {
+    return std::to_string(p.source->input_number) + ": " + std::to_string(p.ticks_since_bp) + "-" +
+           std::to_string(p.ticks_since_bp + p.output_delay) + " next " +
+           std::to_string(p.ticks_since_bp + RemovalTime::of(p).duration);
+  };
+  const auto disc = [](int32_t pulldown, int32_t b_frames) {
+    return [=](InternalSettings& s) {
+      s.VideoType = H264OUT_TYPE_BLU_RAY;
+      s.MaxIntraPeriod = 30;
+      s.PulldownMode = pulldown;
+      s.BFramesCount = b_frames;
+      s.BFramesReference = b_frames == 3;
+    };
+  };
+  EXPECT_EQ(pictures(disc(4, 2), 4, times), (std::vector<std::string>{"0: 0-4 next 4", "3: 4-18 next 10",
+                                                                      "1: 8-8 next 16", "2: 14-14 next 20"}));
+  // Where that is not enough, they still come in their order.
+  EXPECT_EQ(pictures(disc(7, 3), 5, times),
+            (std::vector<std::string>{"0: 0-4 next 4", "4: 4-20 next 8", "2: 8-12 next 12",
+                                      "1: 10-10 next 16", "3: 16-16 next 20"}));
 }
 
 TEST(EncQueue, CameraFormatsCycleThroughThreeIds) {

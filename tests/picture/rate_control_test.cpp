@@ -212,8 +212,9 @@ TEST(RateControl, ChoosesTheNextQpByTheExcess) {
   } cases[] = {
       {false, 30, 1000, 200, 32, 0},    {true, 30, 1000, 200, 32, 0},   {false, 50, 1000, 200, 51, 0},
       {false, 51, 1000, 200, 52, 0},    {false, 20, 1000, 5000, 51, 0},  // more than the slices have
-      {false, 20, 10'000, 9000, 33, 0}, {false, 30, 1000, -500, 29, 0}, {false, 0, 1000, -500, 0, 500},
-      {true, 30, 1000, -500, 30, 500},  {true, 30, 1000, -8, 30, 48},  // no smaller filler
+      {false, 20, 10'000, 9000, 33, 0}, {false, 30, 1000, -500, 29, 0}, {false, 0, 1000, -496, 0, 496},
+      {true, 30, 1000, -496, 30, 496},  {true, 30, 1000, -8, 30, 48},  // no smaller filler
+      {true, 30, 1000, -497, 30, 504},                                 // nor part of a byte
   };
   for (const auto& c : cases) {
     InternalSettings settings = quick_settings();

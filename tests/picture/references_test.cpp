@@ -27,13 +27,16 @@ class Road {
         source_(params_, in_flight),
         queue_(params_, *source_.queue, in_flight + 1, memory_),
         dpb_(params_, in_flight, cpu_level(0), memory_),
-        decoder_(params_->seq.max_num_ref_frames),
+        decoder_(params_->seq),
         in_flight_(static_cast<size_t>(in_flight)) {}
 
-  void code(int frames) {
+  void code(int frames, bool with_requests = true) {
     TestPicture picture;
     for (int i = 0; i < frames; ++i) {
-      picture.request.type_request = i % 17 == 16 ? kRequestIdr : i % 11 == 10 ? kRequestIntra : kRequestNone;
+      if (with_requests)
+        picture.request.type_request = i % 17 == 16   ? kRequestIdr
+                                       : i % 11 == 10 ? kRequestIntra
+                                                      : kRequestNone;
       ASSERT_EQ(source_.queue->PutFrame(picture.request), src_queue_c::kOk);
       take();
     }
@@ -51,6 +54,7 @@ class Road {
         EXPECT_FALSE(refers_to(*earlier, *picture.recon->frame)) << "picture " << pictures_;
       }
       dpb_.PreparePicture(picture);
+      EXPECT_FALSE(decoder_.confuses(picture)) << "picture " << pictures_;
       check_lists(picture);
       dpb_.StorePicture(picture);
       EXPECT_TRUE(decoder_.store(picture)) << "picture " << pictures_;
@@ -134,6 +138,24 @@ TEST(References, AreThoseOfADecoder) {
         kind.change(settings);
         Road(settings, in_flight).code(70);
       }
+}
+
+// The window of a pyramid that drops its B pictures reaches back further than it has frames.
+TEST(References, LeaveBeforeTheirNumberComesAgain) {
+  for (const auto& [frames, b_frames] : {std::pair{16, 0}, {16, 2}, {10, 3}})
+    for (int interlace = 0; interlace < 3; ++interlace) {
+      SCOPED_TRACE(std::to_string(b_frames) + " B frames, interlace mode " + std::to_string(interlace));
+      InternalSettings settings = quick_settings();
+      settings.InterlaceMode = interlace;
+      settings.Log2MaxFrameNum = 4;
+      settings.MaxIntraPeriod = 0;
+      settings.NumRefFrames = frames;
+      settings.BFramesCount = b_frames;
+      settings.BFramesReference = settings.PyramidCoding = b_frames == 3;
+      settings.MaxL0Active = interlace == 1;
+      settings.MaxL1Active = 0;
+      Road(settings, 3).code(70, false);
+    }
 }
 
 TEST(References, NearestPicturesComeFirst) {

@@ -4,8 +4,7 @@
 #include <algorithm>
 #include <map>
 
-#include "api/recording_stream.h"
-#include "api/small_pictures.h"
+#include "api/watched_session.h"
 #include "stream/clips.h"
 #include "stream/closed_loop.h"
 #include "stream/header_trace.h"
@@ -194,6 +193,26 @@ TEST(HeaderTrace, VectorsKeepWhatIsAnnounced) {
     const auto moves = [](const auto& mb) { return mb.mvd[0][0][0] != 0; };
     EXPECT_EQ(std::ranges::any_of(pictures.at(idr + 7).mbs, moves), changed);
   }
+}
+
+// The samples and what is said of them change at the same picture.
+TEST(HeaderTrace, AnotherRangeBeginsWithAnIdrPicture) {
+  EncoderSettings settings = quick_settings();
+  settings.reordering_delay = 1;
+  SmallPicture black(0, 0);
+  std::fill_n(black.samples.begin(), SmallPicture::kWidth * SmallPicture::kHeight, 16);
+  WatchedSession session(settings);
+  settings.convert_pixel_range = 2;
+  for (int i = 0; i < 6; ++i) {
+    if (i == 3) session.update(settings);
+    session.put(black);
+  }
+  session.done();
+  const auto units = trace_units({session.stream.bytes.begin(), session.stream.bytes.end()});
+  EXPECT_EQ(units.at(0)["video_full_range_flag"], 0);
+  EXPECT_EQ(units.at(3)["video_full_range_flag"], 1);
+  const std::vector<uint8_t> shown = session.reconstructions();
+  for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(shown[i * SmallPicture::kSize], i < 3 ? 16 : 0, 2) << i;
 }
 
 TEST(HeaderTrace, ShowsTheOtherMessages) {

@@ -424,8 +424,7 @@ TEST(Samples, MayDifferInDepthBetweenLumaAndChroma) {
     const std::vector<int> source = samples_of(clip.substr(clip.size() - 2 * kSamples), true);
     const std::vector<int> recon = samples_of(folder.read("recon.yuv"), true);
     ASSERT_EQ(recon.size(), 4u * kSamples);
-    for (int i = 0; i < 4 * kSamples; ++i)
-      ASSERT_NEAR(recon[i] << (10 - (i % kSamples < 64 * 64 ? luma : chroma)), source[i % kSamples], 48) << i;
+    for (int i = 0; i < 4 * kSamples; ++i) ASSERT_NEAR(recon[i], source[i % kSamples], 48) << i;
   }
 }
 
