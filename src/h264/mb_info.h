@@ -87,9 +87,9 @@ struct MbMotion {
 struct MbFilterInfo {
   int8_t qp;  // luma QP as a decoder derives it: the predicted one where none is sent, 0 for I_PCM
   int8_t qp_cb, qp_cr;
-  uint8_t
-      list_set;  // reference lists of its indices: 0 frame, 1 field (top of a pair), 2 bottom field of a pair
-  uint16_t x, y;      // first luma sample in the frame; a field macroblock steps two lines a row
+  // Reference lists of its indices: 0 frame, 1 field (top of a pair), 2 bottom field of a pair.
+  uint8_t list_set;
+  uint16_t x, y;  // first luma sample in the frame; a field macroblock steps two lines a row
 };
 
 struct MbSearchHint {
