@@ -35,7 +35,7 @@ struct CVideoEncoderAVC::Run {
         level(cpu_level(settings.CpuOpt)),
         workers(worker_count(settings.NumThreads), memory),
         source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
-        changes(settings),
+        changes(settings, memory),
         reporter(callback, *params, level),
         coder({params, source, workers, bell, level, parallel_pictures(settings), changes, reporter,
                statistics, host, memory}),
@@ -105,10 +105,11 @@ bool CVideoEncoderAVC::SetSettings(InternalSettings settings, const FrameInfo& f
 
 bool CVideoEncoderAVC::UpdateSettings(InternalSettings settings) {
   if (!settings_validate(settings, frame_)) return false;
+  if (run_) {
+    run_->changes.queue(settings, run_->source.NextInputNumber());
+    run_->source.Update(settings);
+  }
   settings_ = settings;
-  if (!run_) return true;
-  run_->source.Update(settings);
-  run_->changes.queue(settings, run_->source.NextInputNumber());
   return true;
 }
 

@@ -21,34 +21,44 @@ InternalSettings with_announced_vectors(InternalSettings settings, const CodingP
 
 void SettingsChanges::queue(const InternalSettings& settings, int32_t first_frame) {
   std::lock_guard lock(mutex_);
-  pending_ = settings;
-  first_frame_ = first_frame;
+  if (!waiting_.empty() && waiting_.back().first_frame == first_frame)
+    waiting_.back().settings = settings;
+  else
+    waiting_.push_back({settings, first_frame});
 }
 
+// The frames that the changes were meant for are all coded: only the newest still counts.
 void SettingsChanges::input_restarts() {
   std::lock_guard lock(mutex_);
-  first_frame_ = 0;
+  if (waiting_.empty()) return;
+  waiting_.erase(waiting_.begin(), waiting_.end() - 1);
+  waiting_.front().first_frame = 0;
 }
 
+// The newest tools, whichever frames they were meant for.
 CodingParamsPtr SettingsChanges::apply_tools(const CodingParamsPtr& params,
                                              std::pmr::memory_resource* memory) {
   std::lock_guard lock(mutex_);
-  if (!pending_) return params;
-  const InternalSettings tools = with_announced_vectors(*pending_, *params);
+  if (waiting_.empty()) return params;
+  const InternalSettings tools = with_announced_vectors(waiting_.back().settings, *params);
   if (!tools_differ(tools, in_force_)) return params;
   copy_tools(tools, in_force_);
   return with_tools(*params, tools, memory);
 }
 
-bool SettingsChanges::full_change_due(const SourceFrame& frame) const {
+bool SettingsChanges::full_change_due(const SourceFrame& frame) {
   std::lock_guard lock(mutex_);
-  return frame.idr && pending_ && frame.input_number >= first_frame_ && !(*pending_ == in_force_);
+  const auto later = std::ranges::find_if(
+      waiting_, [&](const Change& change) { return change.first_frame > frame.input_number; });
+  if (later == waiting_.begin()) return false;
+  waiting_.erase(waiting_.begin(), later - 1);
+  return frame.idr && !(waiting_.front().settings == in_force_);
 }
 
 CodingParamsPtr SettingsChanges::apply_all(const CodingParams& params, std::pmr::memory_resource* memory) {
   std::lock_guard lock(mutex_);
-  in_force_ = *pending_;
-  pending_.reset();
+  in_force_ = waiting_.front().settings;
+  waiting_.erase(waiting_.begin());
   return derive_coding_params(in_force_, params.frame, params.config_param_set, memory);
 }
 

@@ -54,6 +54,38 @@ TEST(RunTimeChanges, BitRateHoldsFromTheNextIdrPictureOn) {
   }
 }
 
+// The encoder is always many frames behind this host, which never stops changing something.
+TEST(RunTimeChanges, HoldAlthoughNewerOnesFollow) {
+  EncoderSettings settings = variable_rate();
+  settings.buffering = settings.encoding_buffering = 4;
+  EncoderSettings full_range = settings;
+  full_range.convert_pixel_range = 2;
+  std::vector<uint8_t> sets(1000);
+  auto size = static_cast<uint32_t>(sets.size());
+  ASSERT_EQ(h264OutVideoGetParSets(nullptr, &full_range, sets.data(), &size), H264OUT_OK);
+  sets.resize(size);
+
+  WatchedSession session(settings);
+  for (int i = 0; i < 300; ++i) {
+    if (i == 50) settings.convert_pixel_range = full_range.convert_pixel_range;
+    if (i >= 50 && i % 5 == 0) {
+      settings.bit_rate = i < 150 ? 200'000 : 1'000'000 + i;
+      session.update(settings);
+    }
+    session.put(SmallPicture(0, 5 * i));
+  }
+  session.done();
+  const std::vector<std::vector<uint8_t>> units = session.stream.access_units();
+  ASSERT_EQ(units.size(), 300u);
+  EXPECT_TRUE(std::ranges::search(units[0], sets).empty());
+  EXPECT_FALSE(std::ranges::search(units[50], sets).empty());
+  const auto bytes = [&](int first) {
+    return std::accumulate(units.begin() + first, units.begin() + first + 60, size_t{0},
+                           [](size_t sum, const auto& unit) { return sum + unit.size(); });
+  };
+  EXPECT_GT(bytes(200), 3 * bytes(80) / 2);
+}
+
 // A new encoder reads any value of a flag as 1; inside, 2 would mean "in some pictures".
 TEST(RunTimeChanges, ToTheSameSettingsAreNone) {
   EncoderSettings settings = variable_rate();
