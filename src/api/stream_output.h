@@ -28,6 +28,9 @@ class StreamOutput final : public IVideoCallback {
   // While no session runs.
   void begin(ByteStream& stream, const InternalSettings& settings);
 
+  // Of the first frame; before the engine has it.
+  void take_first_time(const FrameTimeStamp& time) { time_stamps_->begin(time); }
+
   // The host has refused data in this session. Nothing more is delivered.
   bool failed() const { return failed_; }
 

@@ -1,6 +1,8 @@
 #include "api/time_stamps.h"
 
 #include <algorithm>
+#include <limits>
+#include <utility>
 
 #include "records/source_frame.h"
 
@@ -21,11 +23,37 @@ int32_t decoding_delay(const InternalSettings& settings) {
   return reordering_depth(settings) * (frames_last_long ? 6 : 2);
 }
 
+// Of 27 MHz. Times that have no such number are the nearest that has one.
+int64_t ticks_of(const FrameTimeStamp& host_time) {
+  if (host_time.unit == H264OUT_TIME_27MHZ) return host_time.time;
+  constexpr int64_t kMost = std::numeric_limits<int64_t>::max() / 27 * 10;
+  const int64_t time = std::clamp(host_time.time, -kMost, kMost);
+  return time / 10 * 27 + time % 10 * 27 / 10;
+}
+
 int64_t frame_ticks(const InternalSettings& settings) {
   return settings.NumUnitsInTick * int64_t{27'000'000} / settings.TimeScale;
 }
 
 }  // namespace
+
+void CompleteDisplay::add(int32_t frame, bool anchor, int64_t time) {
+  const bool second_field = anchor_ && anchor_->frame == frame && anchor_->time == time;
+  if (anchor && !second_field) {
+    // B frames between two anchors are coded before a third one comes. Those before the first anchor are not
+    // counted, and numbers begin again after a flush.
+    const std::optional<Shown> before = std::exchange(anchor_, Shown{frame, time});
+    if (before) time_ = before->time;
+    coded_ = 0;
+    next_frame_ = before && before->frame < frame ? before->frame + 1 : frame + 1;
+  }
+  const int32_t ahead = frame - next_frame_;
+  if (ahead < 0 || ahead >= kMostAhead) return;
+  const auto place = [](int32_t number) { return static_cast<uint32_t>(number) % kMostAhead; };
+  coded_ |= 1u << ahead;
+  times_[place(frame)] = time;
+  for (; (coded_ & 1) != 0; coded_ >>= 1) time_ = times_[place(next_frame_++)];
+}
 
 TimeStamps::TimeStamps(const InternalSettings& settings)
     : field_pictures_(settings.InterlaceMode == 1),
@@ -44,10 +72,15 @@ int64_t TimeStamps::time_of(int32_t count) const {
   return (frame < clock_.frame ? earlier_clock_ : clock_).time_of(frame);
 }
 
+void TimeStamps::begin(const FrameTimeStamp& host_time) {
+  display_.begin(ticks_of(host_time));
+}
+
 PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* host_time) {
   const int32_t shown = record.presentation_count;
+  const bool anchor = record.picture_type == kPictureI || record.picture_type == kPictureP;
   int32_t decoded;
-  if (record.picture_type == kPictureI || record.picture_type == kPictureP) {
+  if (anchor) {
     // An anchor takes the display time of the one before it. Field pairs have two.
     decoded = anchors_[field_pictures_ ? 0 : 1];
     if (decoded - 2 > last_decoding_) decoded = last_decoding_ + (field_pictures_ ? 1 : 2);
@@ -66,10 +99,15 @@ PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* h
   follow_frame_rate(*record.settings, shown / 2);
   PictureTime time = {time_of(decoded), time_of(shown)};
   if (host_time != nullptr) {
-    const int64_t host = host_time->unit == H264OUT_TIME_27MHZ ? host_time->time : host_time->time * 27 / 10;
-    time = {host - (time.presentation - time.decoding), host};
+    const int64_t distance = time.presentation - time.decoding;
+    time.presentation = ticks_of(*host_time);
+    time.decoding = std::max(time.presentation, std::numeric_limits<int64_t>::min() + distance) - distance;
   }
-  if (last_) time.decoding = std::min(std::max(time.decoding, last_->decoding), time.presentation);
+  const int32_t frame = (record.display_count - record.settings->PicNumOffset) >> 1;
+  display_.add(frame, anchor, time.presentation);
+  if (host_time != nullptr) time.decoding = std::min(time.decoding, display_.time().value_or(time.decoding));
+  if (last_) time.decoding = std::max(time.decoding, last_->decoding);
+  time.decoding = std::min(time.decoding, time.presentation);
   last_ = time;
   return time;
 }

@@ -2,6 +2,7 @@
 
 #include <h264out/frame.h>
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -16,15 +17,41 @@ struct PictureTime {
   int64_t presentation = 0;
 };
 
+// Knows until when the display is complete: every picture that is still to be coded is shown later.
+class CompleteDisplay {
+ public:
+  void begin(int64_t time) { time_ = time; }  // of the first frame in display order, before any picture
+
+  // In coding order: a picture of this frame, which is shown at `time`. Anchors are I and P pictures.
+  void add(int32_t frame, bool anchor, int64_t time);
+  std::optional<int64_t> time() const { return time_; }
+
+ private:
+  struct Shown {
+    int32_t frame;
+    int64_t time;
+  };
+  static constexpr int32_t kMostAhead = 16;  // frames; more than B frames can put between two anchors
+
+  std::optional<int64_t> time_;
+  std::optional<Shown> anchor_;            // the newest
+  int32_t next_frame_ = 0;                 // the first in display order that is not coded
+  uint32_t coded_ = 0;                     // bit i: the frame i places behind it is
+  std::array<int64_t, kMostAhead> times_;  // of those frames, by their number
+};
+
 // Gives the pictures of a session their time stamps, in coding order. A picture is never decoded after it is
 // shown, nor before the picture that was coded before it.
 class TimeStamps {
  public:
   explicit TimeStamps(const InternalSettings& settings);
 
+  // The first frame of the session brings this time. Its picture need not be the first in coding order.
+  void begin(const FrameTimeStamp& host_time);
+
   // `host_time` is null or came with the frame: it replaces the presentation time and moves the decoding time
-  // along. A host whose clock keeps far from the frame rate may leave no decoding time between that of the
-  // picture before and the display: then it is the display's.
+  // along. Where the host's times have a gap, the decoding time stays before every display that is still to
+  // come.
   PictureTime next(const OutputRecord& record, const FrameTimeStamp* host_time);
   // Of the picture before, for a unit that has none.
   PictureTime last() const { return last_.value_or(PictureTime{}); }
@@ -48,6 +75,7 @@ class TimeStamps {
   int32_t decoding_delay_;
   int32_t anchors_[2] = {};  // display counts of the last I and P pictures, the newest last
   int32_t last_decoding_ = 0;
+  CompleteDisplay display_;
   std::optional<PictureTime> last_;
 };
 

@@ -23,6 +23,7 @@
 namespace {
 
 constexpr int32_t kWidth = 48, kHeight = 32;
+constexpr int64_t kFrameTicks = 27'000'000 / 25;  // the time stamp of a frame is its number of these
 
 // What a host lends its encoders. Host functions get no data, so each host has its own.
 struct Services {
@@ -101,11 +102,13 @@ struct Bookkeeper : ByteStream {
       fields = read<PictureInfoMessage>(data, size).frame_picture != 0 ? 2 : 1;
       if (call_back) call_back();
     } else if (id == H264OUT_MESSAGE_HOST_DATA) {
-      frame = read<FrameTimeStamp>(data, size).time;
+      frame = read<FrameTimeStamp>(data, size).time / kFrameTicks;
     } else if (id == H264OUT_MESSAGE_TIMING) {
       const auto timing = read<TimingMessage>(data, size);
       EXPECT_EQ(timing.size, bytes) << "frame " << frame;
       EXPECT_LE(timing.decoding_time, timing.presentation_time) << "frame " << frame;
+      EXPECT_GE(timing.decoding_time, decoding_time) << "frame " << frame;
+      decoding_time = timing.decoding_time;
       if (fields != 0) fields_out[frame] += fields;
       fields = 0;
       bytes = 0;
@@ -122,6 +125,7 @@ struct Bookkeeper : ByteStream {
   uint32_t bytes = 0;  // of the access unit on its way
   int fields = 0;
   int64_t frame = 0;
+  int64_t decoding_time = INT64_MIN;  // of the access unit before
   std::map<int64_t, int> fields_out;  // by frame
 };
 
@@ -337,7 +341,7 @@ class HardHost {
   }
 
   int32_t put_frame(EncoderInstance* encoder, int64_t number) {
-    time_stamp_ = {number, {}, H264OUT_TIME_27MHZ};
+    time_stamp_ = {number * kFrameTicks, {}, H264OUT_TIME_27MHZ};
     uint32_t options = 0;
     std::vector<void*> records;
     const bool odd = one_in(10);

@@ -53,37 +53,59 @@ std::vector<int> coding_order(int frames, int b_pictures, const Pattern& pattern
   return order;
 }
 
+// With the host's times or without them, and however long the gaps between these are. Times without a gap
+// change no distance, at least without pull-down.
 TEST(TimeStamps, NeverLateAndNeverBack) {
   struct Case {
     int32_t references, pyramid;
     const Pattern& pattern;
   };
+  constexpr int64_t kHostStart = 1'000'000'000;
   std::mt19937 random(1);
   for (const Case& c : {Case{0, 0, kInOrder}, Case{1, 0, kReferences}, Case{1, 1, kPyramid}}) {
     for (int32_t mode = 0; mode <= 8; ++mode) {
       for (int32_t b_pictures = 0; b_pictures <= 7; ++b_pictures) {
+        SCOPED_TRACE(testing::Message() << "mode " << mode << ", " << b_pictures << " B");
         InternalSettings settings;
         settings.BFramesCount = b_pictures;
         settings.BFramesReference = c.references;
         settings.PyramidCoding = c.pyramid;
         settings.PulldownMode = mode;
-        TimeStamps stamps(settings);
+        TimeStamps own(settings), even(settings), with_gaps(settings);
 
         constexpr int kFrames = 60;
         std::vector<int32_t> shown = {0};
-        for (int i = 1; i < kFrames; ++i) shown.push_back(shown.back() + fields_shown(mode, i - 1));
-        PictureTime last;
+        std::vector<int64_t> host_times = {kHostStart};
+        for (int i = 1; i < kFrames; ++i) {
+          shown.push_back(shown.back() + fields_shown(mode, i - 1));
+          host_times.push_back(host_times.back() + 1 +
+                               random() % (random() % 8 == 0 ? 9'000'000 : 1'000'000));
+        }
+        PictureTime last, last_with_gaps;
         int newest = -1;
         OutputRecord record;
         record.settings = &settings;
         for (const int frame : coding_order(kFrames, b_pictures, c.pattern, random)) {
           record.picture_type = frame > newest ? kPictureP : kPictureB;
           newest = std::max(newest, frame);
+          record.display_count = 2 * frame;
           record.presentation_count = shown[frame];
-          const PictureTime time = stamps.next(record, nullptr);
-          ASSERT_LE(time.decoding, time.presentation) << "mode " << mode << ", " << b_pictures << " B";
-          ASSERT_GE(time.decoding, last.decoding) << "mode " << mode << ", " << b_pictures << " B";
+          const PictureTime time = own.next(record, nullptr);
+          ASSERT_LE(time.decoding, time.presentation);
+          ASSERT_GE(time.decoding, last.decoding);
+
+          FrameTimeStamp host{kHostStart + time.presentation, {}, H264OUT_TIME_27MHZ};
+          if (mode == 0) {
+            ASSERT_EQ(even.next(record, &host).decoding, kHostStart + time.decoding) << frame;
+          }
+
+          host.time = host_times[frame];
+          const PictureTime gap = with_gaps.next(record, &host);
+          ASSERT_EQ(gap.presentation, host.time);
+          ASSERT_LE(gap.decoding, gap.presentation) << frame;
+          ASSERT_GE(gap.decoding, last_with_gaps.decoding) << frame;
           last = time;
+          last_with_gaps = gap;
           record.decoding_count += fields_shown(mode, frame);
         }
       }
@@ -101,17 +123,22 @@ TEST(TimeStamps, FollowTheHostsClock) {
   record.settings = &settings;
   record.picture_type = kPictureP;
   stamps.next(record, nullptr);
+  record.display_count = 2;
   record.presentation_count = 4;
   const PictureTime time = stamps.next(record, nullptr);
   EXPECT_EQ(time.presentation, 2 * 900'900);
   EXPECT_EQ(time.decoding, 0);
 
   // 10 MHz become 27 MHz, and the picture keeps its distance from decoding to display.
+  record.display_count = 4;
   record.presentation_count = 8;
   const FrameTimeStamp host_time{10'000'000, {}, H264OUT_TIME_10MHZ};
   const PictureTime moved = stamps.next(record, &host_time);
   EXPECT_EQ(moved.presentation, 27'000'000);
   EXPECT_EQ(moved.decoding, 27'000'000 - 3 * 900'900);
+
+  const FrameTimeStamp late{2'000'000'000'000'000'003, {}, H264OUT_TIME_10MHZ};
+  EXPECT_EQ(stamps.next(record, &late).presentation, 5'400'000'000'000'000'008);
 }
 
 }  // namespace
