@@ -56,6 +56,14 @@ bool make_size_even(FrameDescriptor& frame) {
   return true;
 }
 
+// A function that the encoder needs of its output stream and that the host has left out, or null.
+const char* missing_function(const ByteStream& output) {
+  if (output.request == nullptr) return "request";
+  if (output.confirm == nullptr) return "confirm";
+  if (output.chunk_size == nullptr) return "chunk_size";
+  return output.auxinfo == nullptr ? "auxinfo" : nullptr;
+}
+
 }  // namespace
 
 EncoderInstance::EncoderInstance(const HostCallbacks& host, const HostMemory& memory)
@@ -107,13 +115,17 @@ bool EncoderInstance::take_param_set(const EncoderSettings& settings) {
 bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* records) {
   if (running()) return false;
   debug("H.264/AVC: Initializing encoder instance ...");
+  if (const char* const missing = missing_function(output)) {
+    host_.err_printf("H.264/AVC Error: The output stream lacks the function %s.", missing);
+    return false;
+  }
   frame_options_ = {};
   flushed_ = false;
 
   InternalSettings settings = engine_.GetSettings();
   std::copy(std::begin(kVersion), std::end(kVersion), settings.VersionText.begin());
   OptionRecords reader(options, records);
-  multipass_.begin(reader, host_, settings);
+  if (!multipass_.begin(reader, host_, settings)) return false;
   reader.take(H264OUT_INIT_CHAPTERS, chapters_);
 
   output_.begin(output, settings);
@@ -133,6 +145,8 @@ bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* 
   given.plane[0].width = frame.plane[0].width;
   given.plane[0].height = frame.plane[0].height;
   frame_options_.take(options, records);
+  if (frame_options_.time_stamp != nullptr && statistics().frames_received == 0)
+    output_.take_first_time(*frame_options_.time_stamp);
   if ((options & H264OUT_FRAME_RECONSTRUCTED_PREVIEW) != 0) warn_of_preview_format();
 
   const ExternalData* const external = frame_options_.external;

@@ -66,7 +66,7 @@ bool SessionStatistics::end() {
   return file_.good();
 }
 
-void Multipass::begin(OptionRecords& options, const HostCallbacks& host, InternalSettings& settings) {
+bool Multipass::begin(OptionRecords& options, const HostCallbacks& host, InternalSettings& settings) {
   statistics_.reset();
   settings.Pass = kOnePass;
   settings.StatFile = {};
@@ -79,14 +79,20 @@ void Multipass::begin(OptionRecords& options, const HostCallbacks& host, Interna
   options.take(H264OUT_INIT_RESERVED, unread);
   if (options.take(kStreamBit, stream)) {
     const bool known = pass == H264OUT_INIT_FIRST_PASS || pass == H264OUT_INIT_SECOND_PASS;
-    if (planned && known && stream != nullptr) statistics_.emplace(*stream, memory_);
+    if (planned && known && stream != nullptr) {
+      if (stream->auxinfo == nullptr) {
+        host.err_printf("H.264/AVC Error: The statistics stream lacks the function auxinfo.");
+        return false;
+      }
+      statistics_.emplace(*stream, memory_);
+    }
   } else if (pass == H264OUT_INIT_PASS_BY_FILE) {
     if (planned) statistics_.emplace(kStatisticsFile, memory_);
   } else if (pass == H264OUT_INIT_STATISTICS_RANGE && options.take(pass, range)) {
     if (planned && range != nullptr)
       settings.StatPass2Values = {range->skipped_pictures, range->used_pictures};
   }
-  if (!statistics_) return;
+  if (!statistics_) return true;
 
   const bool by_file = pass == H264OUT_INIT_PASS_BY_FILE;
   if (by_file) std::copy(std::begin(kStatisticsFile), std::end(kStatisticsFile), settings.StatFile.begin());
@@ -100,6 +106,7 @@ void Multipass::begin(OptionRecords& options, const HostCallbacks& host, Interna
     host.inf_printf(settings.Pass == kSecondPass ? "H.264/AVC: encoder pass ..."
                                                  : "H.264/AVC: analyzer pass ...");
   statistics_->start_writing();
+  return true;
 }
 
 bool Multipass::end(const HostCallbacks& host, const InternalSettings& settings) {

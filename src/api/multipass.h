@@ -43,8 +43,9 @@ class Multipass {
  public:
   explicit Multipass(std::pmr::memory_resource* memory) : memory_(memory) {}
 
-  // Takes the records of its options for a new session, and sets the pass.
-  void begin(OptionRecords& options, const HostCallbacks& host, InternalSettings& settings);
+  // Takes the records of its options for a new session, and sets the pass. False: the host's statistics
+  // stream cannot be used.
+  bool begin(OptionRecords& options, const HostCallbacks& host, InternalSettings& settings);
   // When the session has ended. False: its statistics are lost.
   bool end(const HostCallbacks& host, const InternalSettings& settings);
 

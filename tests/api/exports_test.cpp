@@ -52,7 +52,8 @@ HostFunction get_rc(const char* name) {
   const std::string wanted = name;
   if (wanted == "malloc") return reinterpret_cast<HostFunction>(counting_malloc);
   if (wanted == "free") return reinterpret_cast<HostFunction>(counting_free);
-  if (wanted == "inf_printf") return reinterpret_cast<HostFunction>(keep_information);
+  if (wanted == "inf_printf" || wanted == "err_printf")
+    return reinterpret_cast<HostFunction>(keep_information);
   if (wanted == "dbg_printf") return nullptr;
   return reinterpret_cast<HostFunction>(print_nothing);
 }
@@ -128,6 +129,28 @@ TEST_F(Exports, ReportWhatTheHostRefuses) {
     }
     EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_ERROR);
   }
+}
+
+TEST_F(Exports, RefuseAStreamThatLacksAFunction) {
+  EncoderSettings settings = settings_for_tests();
+  settings.bit_rate_mode = H264OUT_RATE_VBR;  // constant quantisers need no statistics
+  const Encoder encoder = make_encoder(settings);
+  ByteStream no_request = stream_, no_confirm = stream_, no_size = stream_, no_messages = stream_;
+  no_request.request = nullptr;
+  no_confirm.confirm = nullptr;
+  no_size.chunk_size = nullptr;
+  no_messages.auxinfo = nullptr;
+  information.clear();
+  for (ByteStream* const stream : {&no_request, &no_confirm, &no_size, &no_messages})
+    EXPECT_EQ(h264OutVideoInit(encoder.get(), stream, 0, nullptr), H264OUT_ERROR);
+  for (const char* const function : {"request", "confirm", "chunk_size", "auxinfo"})
+    EXPECT_NE(information.find(function), std::string::npos) << function;
+  void* const records[] = {&no_messages};
+  EXPECT_EQ(h264OutVideoInit(encoder.get(), &stream_, H264OUT_INIT_FIRST_PASS, records), H264OUT_ERROR);
+
+  ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK);
+  EXPECT_EQ(put_frame(encoder, 0), H264OUT_OK);
+  EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
 }
 
 TEST_F(Exports, SurviveAHostWithoutMemory) {
