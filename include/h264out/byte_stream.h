@@ -12,6 +12,9 @@
  *
  * The encoder calls them on a thread of its own, one call at a time, also while the host's thread is
  * in h264OutVideoPutFrame, h264OutVideoFlush or h264OutVideoDone. They must not call the encoder.
+ *
+ * An output stream needs `request`, `confirm`, `chunk_size` and `auxinfo`, a statistics stream only
+ * `auxinfo`. h264OutVideoInit refuses a stream that lacks one of them. The others may be null.
  */
 typedef struct ByteStream ByteStream;
 struct ByteStream {

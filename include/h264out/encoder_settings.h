@@ -5,6 +5,14 @@
  * h264OutVideoChkSettings check it, and pass it to h264OutVideoNew. Zero a record that you fill
  * yourself, the reserved areas included. Unless a comment says otherwise, a field that switches
  * something on holds 0 or 1, and any other value but 0 counts as 1.
+ *
+ * Nothing reads cpb_flag, smooth_factor, grain_mode, slice_mode, enable_intra_pcm and
+ * enable_inter_pcm.
+ *
+ * Delay. With the defaults the first access unit comes out when some 80 frames are in: rate control
+ * looks seconds ahead. These settings bring that down to 2 frames: hrd_preview 0, vcsd_mode 0,
+ * reordering_delay 1 and num_parallel_pics 1; with detach_thread 0 in place of the last one no frame
+ * waits at all. live_mode alone does not shorten the delay.
  */
 #ifndef H264OUT_ENCODER_SETTINGS_H
 #define H264OUT_ENCODER_SETTINGS_H
@@ -37,23 +45,26 @@ enum {
   H264OUT_RATE_CBR = 0,
   H264OUT_RATE_CONSTANT_QUANT = 1, /* quant_pI, quant_pP and quant_pB as they are */
   H264OUT_RATE_VBR = 2,
-  H264OUT_RATE_QUANT_RATIO = 3, /* the bit rate, with the ratios of quant_pI, quant_pP and quant_pB */
-  H264OUT_RATE_INTRA = 4        /* intra-only formats: pictures of equal size */
+  /* Quantisers follow the content around quant_pP; the ratios of quant_pI, quant_pP and quant_pB hold
+     between the picture types. bit_rate is not aimed at, and a higher quant_pB makes B pictures finer. */
+  H264OUT_RATE_QUANT_RATIO = 3,
+  H264OUT_RATE_INTRA = 4 /* intra-only formats: pictures of equal size */
 };
 
-/* vbv_buffer_units */
+/* vbv_buffer_units. In the first two units the fullness counts the free part of the buffer: 0 is a full
+   one. In ticks it counts the filled part. */
 enum {
   H264OUT_BUFFER_PERCENT = 0, /* bit_rate_buffer_size in bytes, fullness in percent */
   H264OUT_BUFFER_BITS = 1,    /* size and fullness in bits */
-  H264OUT_BUFFER_90KHZ = 2    /* size in bits, fullness in ticks of 90 kHz */
+  H264OUT_BUFFER_90KHZ = 2    /* size in bits, fullness in ticks of 90 kHz at max_bit_rate */
 };
 
 /* chroma_format */
 enum {
   H264OUT_CHROMA_400 = 1, /* not coded: the check turns it into 4:2:0 */
   H264OUT_CHROMA_420 = 2,
-  H264OUT_CHROMA_422 = 3,
-  H264OUT_CHROMA_444 = 4
+  H264OUT_CHROMA_422 = 3, /* with the profile High 4:2:2 */
+  H264OUT_CHROMA_444 = 4  /* refused */
 };
 
 /* vui_presentation: without H264OUT_VUI_CUSTOM the encoder chooses what it writes. */
@@ -75,8 +86,8 @@ enum {
 typedef struct EncoderSettings {
   int32_t profile_id;       /* H264OUT_PROFILE_... */
   int32_t level_id;         /* ten times the level, or H264OUT_LEVEL_AUTO */
-  int32_t idr_interval;     /* largest distance between I pictures in frames, 1 to 300 */
-  int32_t reordering_delay; /* consecutive B pictures plus 1: 1 means none */
+  int32_t idr_interval;     /* largest distance between I pictures in frames, 1 to 300; 1: only I pictures */
+  int32_t reordering_delay; /* consecutive B pictures plus 1: 1 means none, 8 is the most */
   uint8_t reserved_1[4];
   int32_t interlace_mode; /* H264OUT_PROGRESSIVE, H264OUT_INTERLACED or H264OUT_MBAFF */
   int32_t width;          /* of the coded frame, even */
@@ -85,49 +96,55 @@ typedef struct EncoderSettings {
 
   int32_t num_reference_frames; /* 0 to 16, as far as the level allows */
   int32_t search_range;         /* of the motion search in samples, 0 to 511 */
-  int32_t rd_optimization;      /* decide by rate and distortion; see fast_rd_optimization */
-  int32_t max_l0_active;        /* most references of list 0 that a picture uses, 0: automatic */
+  int32_t rd_optimization;      /* decide by rate and distortion: see fast_rd_optimization */
+  int32_t max_l0_active;        /* most references of list 0 that a picture uses, 0: no limit */
   int32_t max_l1_active;        /* the same for list 1 */
 
-  int32_t quant_pI; /* quantisers of I, P and B pictures, 0 to 51, for the modes that use them */
+  int32_t quant_pI; /* quantisers of I, P and B pictures, 0 to 51, for the modes 1 and 3 of bit_rate_mode */
   int32_t quant_pP;
   int32_t quant_pB;
   int32_t bit_rate_mode;        /* H264OUT_RATE_... */
   int32_t bit_rate_buffer_size; /* coded picture buffer, in the unit that vbv_buffer_units names */
-  int32_t bit_rate;             /* average, in bits per second */
-  int32_t max_bit_rate;         /* into the decoder's buffer, in bits per second */
+  int32_t bit_rate; /* average in bits per second; the intra formats of cameras have a rate of their own */
+  /* Into the decoder's buffer, in bits per second. With a constant rate it becomes bit_rate. */
+  int32_t max_bit_rate;
 
-  int32_t inter_search_shape;     /* 0: motion search for 16x16 blocks only, 1: for partitions too */
-  int32_t entropy_coding_mode;    /* 0: CAVLC, 1: CABAC */
-  int32_t use_hadamard_transform; /* in the motion search: 0 to 2 */
+  int32_t inter_search_shape;  /* 0: motion search for 16x16 blocks only, 1: for partitions too */
+  int32_t entropy_coding_mode; /* 0: CAVLC, 1: CABAC */
+  /* Blocks are compared by 0: SAD, 1: SATD, 2: SATD in pictures that no other refers to. */
+  int32_t use_hadamard_transform;
 
   int32_t sar_width; /* sample aspect ratio, -1: derive it from pic_ar_x and pic_ar_y */
   int32_t sar_height;
-  int32_t video_format;      /* of the VUI, -1: choose by frame rate and height */
-  int32_t video_full_range;  /* written by the library, which derives it from convert_pixel_range */
+  /* of the VUI: 1 PAL, 2 NTSC, 5 unspecified; -1: choose by frame rate and height */
+  int32_t video_format;
+  /* Follows from convert_pixel_range: what a host writes here has no effect. */
+  int32_t video_full_range;
   int32_t num_units_in_tick; /* frame rate = time_scale / num_units_in_tick */
   int32_t time_scale;
 
-  int32_t vbv_buffer_fullness;     /* at the start, in the unit that vbv_buffer_units names */
-  int32_t vbv_buffer_fullness_trg; /* to aim at */
+  int32_t vbv_buffer_fullness;     /* free part of the buffer at the start, in units of vbv_buffer_units */
+  int32_t vbv_buffer_fullness_trg; /* free part to aim at for the end of the stream */
   int32_t vbv_buffer_units;        /* H264OUT_BUFFER_... */
-  int32_t cpb_removal_delay;       /* of the first picture */
+  int32_t cpb_removal_delay;       /* of the first picture, in field periods */
   uint8_t reserved_2[12];
   int32_t bit_rate_scale;    /* of the HRD parameters, 0 to 15, 0: automatic */
   int32_t cpb_size_scale;    /* the same for the buffer size */
-  int32_t max_frame_size[4]; /* in bits, for I, P, B and referenced B pictures, 0: no limit */
+  int32_t max_frame_size[4]; /* in bits, for I, P, B and referenced B pictures, 0: no limit but the buffer */
   int32_t hrd_maintain;      /* keep to the buffer model and write its parameters */
   int32_t min_frame_size[4]; /* in bits, in the order of max_frame_size */
-  int32_t cpb_flag;
-  int32_t smooth_factor;
-  int32_t hrd_preview; /* let the look-ahead foresee the buffer's fullness */
+  int32_t cpb_flag;          /* not read */
+  int32_t smooth_factor;     /* not read */
+  /* Rate control foresees the buffer's fullness. This raises buffering to 3 seconds and
+     encoding_buffering to 2 seconds at least. */
+  int32_t hrd_preview;
   uint8_t reserved_3[48];
 
-  int32_t use_deblocking_filter;
-  int32_t deblocking_alphaC0_offset; /* -6 to 6 */
-  int32_t deblocking_beta_offset;    /* -6 to 6 */
+  int32_t use_deblocking_filter;     /* 0: the loop filter is off */
+  int32_t deblocking_alphaC0_offset; /* -6 to 6; higher: stronger filter */
+  int32_t deblocking_beta_offset;    /* -6 to 6; higher: more edges are filtered */
   uint8_t reserved_4[12];
-  int32_t adaptive_deblocking; /* adapt the filter's strength to the picture, 0: don't */
+  int32_t adaptive_deblocking; /* not 0: both offsets also follow the picture's quantiser */
   uint8_t reserved_5[1520];
 
   int32_t video_type;          /* whose rules hold: see video_types.h */
@@ -137,26 +154,30 @@ typedef struct EncoderSettings {
   uint8_t reserved_6[120];
 
   int32_t overscan_appropriate; /* overscan_appropriate_flag of the VUI */
-  int32_t colour_primaries;     /* code points of the VUI; 0 and 2: choose by picture size */
+  /* Code points of the VUI. 0 and 2: BT.709 for pictures wider than 720 samples, else what goes with
+     video_format. They describe the frames, and choose the matrix for frames in RGB. */
+  int32_t colour_primaries;
   int32_t transfer_characteristics;
   int32_t matrix_coefficients;
   int32_t extended_sar; /* always write the sample aspect ratio as two numbers */
   uint8_t reserved_7[260];
   int32_t stream_type; /* beside slices: 0: nothing, 1: SEI, 2: SEI and parameter sets, 3: parameter sets */
   uint8_t reserved_8[28];
-  int32_t bit_depth_luma; /* 8, or up to 10 from the profile High 10 on */
-  int32_t bit_depth_chroma;
-  int32_t chroma_format; /* H264OUT_CHROMA_... */
+  int32_t bit_depth_luma;   /* 8, or up to 10 from the profile High 10 on */
+  int32_t bit_depth_chroma; /* the same */
+  int32_t chroma_format;    /* H264OUT_CHROMA_... */
   uint8_t reserved_9[48];
 
   int32_t pic_init_qp; /* of the picture parameter set, 0 to 51 */
   int32_t pic_init_qs;
-  uint32_t vui_presentation; /* H264OUT_VUI_... */
-  int32_t write_au_delimiters;
-  int32_t write_seq_end_code;
-  int32_t write_timestamps;   /* 0: none, 1: clock timestamps, 2: full ones */
-  int32_t timestamp_offset;   /* number of the first frame */
-  int32_t timestamp_flag;     /* 1 for frame rates outside the family of 25 Hz: drop-frame time codes */
+  uint32_t vui_presentation;   /* H264OUT_VUI_... */
+  int32_t write_au_delimiters; /* begin each access unit with a delimiter */
+  int32_t write_seq_end_code;  /* end the stream with an end-of-sequence unit */
+  /* in the picture timing SEI message: 0: no time code, 1: short, 2: full ones */
+  int32_t write_timestamps;
+  int32_t timestamp_offset; /* number of the first frame */
+  /* time codes leave out frame numbers at 29.97 and 59.94 frames/s, to keep with the clock */
+  int32_t timestamp_flag;
   int32_t write_single_sei;   /* one NAL unit for each SEI message */
   int32_t write_seq_par_set;  /* sequence parameter set: 0: with IDR pictures, 1: with all I pictures */
   int32_t write_pic_par_set;  /* picture parameter set: 0: with IDR, 1: with I, 2: with all pictures */
@@ -167,44 +188,57 @@ typedef struct EncoderSettings {
   int32_t fixed_frame_rate;   /* fixed_frame_rate_flag of the VUI */
   int32_t fixed_frame_rate_2; /* write num_units_in_tick doubled, for field timing */
   int32_t frame_packing_arrangement_mode; /* 0: none, 1 to 5: frame_packing_arrangement_type 0 to 4 */
-  int32_t stream_creation_product_info;   /* name the encoder in the stream: 0 to 2 */
-  int32_t write_pic_timing_sei;
-  int32_t write_settings_info; /* settings as user data: 0: no, 1: once, 2: with each IDR picture */
-  int32_t frame_num_gaps_allowed_flag;
+  /* Name and version of the encoder as SEI user data: 0: no, 1: yes, 2: with the mark "DS". */
+  int32_t stream_creation_product_info;
+  int32_t write_pic_timing_sei; /* picture timing SEI messages, where the stream has times */
+  /* SEI user data that describes the settings: 0: no, 1: once, 2: with each IDR picture. It comes from
+     an optional module, qesh_pintlemod.so in the folder of this library. Where that is missing, the
+     encoder warns and sends none; 0 avoids the warning. */
+  int32_t write_settings_info;
+  int32_t frame_num_gaps_allowed_flag; /* gaps_in_frame_num_value_allowed_flag */
   uint32_t custom_bit_flags; /* bit 0: tell referenced B pictures apart in the picture information */
   uint8_t reserved_10[440];
 
   int32_t vcsd_mode; /* detect scene changes */
   uint8_t reserved_11[4];
-  int32_t slice_mode;
-  int32_t slice_arg;         /* slices in a picture, 0: one */
+  int32_t slice_mode;        /* not read */
+  int32_t slice_arg;         /* slices in a picture, up to its macroblock rows; 0 and 1: one */
   int32_t b_slice_reference; /* B pictures serve as references */
   int32_t b_slice_pyramid;   /* in a pyramid, from 3 consecutive B pictures on */
-  int32_t cb_offset;         /* quantiser offsets of chroma */
-  int32_t cr_offset;
+  int32_t cb_offset;         /* chroma_qp_index_offset of Cb, -12 to 12 */
+  int32_t cr_offset;         /* the same for Cr */
 
-  int32_t me_subpel_mode;              /* depth of the sub-sample motion search, 0 to 3 */
+  /* Vectors in 0: whole, 1: half, 2: quarter samples; 3: half in pictures that no other refers to, else
+     quarter. */
+  int32_t me_subpel_mode;
   int32_t me_weighted_p_mode;          /* weighted prediction of P pictures */
   int32_t me_weighted_b_mode;          /* weighted prediction of B pictures */
-  int32_t enable_fast_intra_decisions; /* 0 to 2 */
-  int32_t enable_fast_inter_decisions; /* 0 to 2 */
-  int32_t pic_ar_x;                    /* aspect ratio of the whole picture, -1: not given */
+  int32_t enable_fast_intra_decisions; /* 0: thorough, 1: fast, 2: fast in pictures that no other refers to */
+  int32_t enable_fast_inter_decisions; /* the same */
+  int32_t pic_ar_x; /* aspect ratio of the whole picture, -1: not given. Only counts while sar_width is -1 */
   int32_t pic_ar_y;
-  int32_t calc_quality; /* 0: no, 1: PSNR, 2 and 3: structural similarity too */
+  int32_t calc_quality; /* 0: no, 1: PSNR, 2: structural similarity, 3: both */
 
-  int32_t cpu_opt;        /* processor level: 0: the best, 1: plain code, up to 8: AVX */
-  int32_t num_threads;    /* 0: automatic */
-  int32_t live_mode;      /* encode a live source */
-  int32_t buffering;      /* look-ahead in seconds */
+  /* The most that is used, 0: all, 1 to 4: plain code, 5: SSE2, 6: SSSE3, 7: SSE4.1, 8: AVX. */
+  int32_t cpu_opt;
+  int32_t num_threads; /* 0: automatic */
+  /* For a live source: no buffering period SEI messages, and fewer attempts to meet a size. It does not
+     shorten the delay. h264OutVideoPerformance sets it. */
+  int32_t live_mode;
+  int32_t buffering;      /* seconds of input that may be held back; see hrd_preview */
   int32_t min_quant;      /* smallest quantiser that rate control uses */
   int32_t max_quant;      /* largest */
-  int32_t max_slice_size; /* in bits, 0: no limit */
+  int32_t max_slice_size; /* in bits, 0: no limit. The encoder takes at least 5/4 of an average slice */
   uint8_t reserved_12[12];
   int32_t encoding_buffering; /* look-ahead of rate control in seconds, at most buffering */
   uint8_t reserved_13[4];
 
-  int32_t air_mode;            /* intra refresh: 0: off, 1 to 4 */
-  int32_t detach_thread;       /* encode while the host goes on */
+  /* Intra refresh, 0: off. 1 to 3: so many macroblock rows travel down the picture, twice as many in
+     pictures of 45 rows and more. 4: single rows at equal distances. */
+  int32_t air_mode;
+  /* 1: encode while the host goes on. 0: a frame is coded before its call returns, which allows no B
+     pictures. */
+  int32_t detach_thread;
   int32_t air_flag;            /* constrained_intra_pred_flag */
   int32_t air_split_frequency; /* rows between refreshed rows for air_mode 4, 0: automatic */
   int32_t air_qp_offset;       /* quantiser offset of refreshed macroblocks, -10 to 10 */
@@ -213,7 +247,7 @@ typedef struct EncoderSettings {
      at 16 and 235 and lose their darkest and lightest detail: they need 1. */
   int32_t convert_pixel_range;
   int32_t deinterlacing_mode; /* 0: off, 1: keep even lines, 2: keep odd lines, 3: blend */
-  int32_t num_parallel_pics;  /* pictures coded at once, 0: automatic */
+  int32_t num_parallel_pics;  /* pictures coded at once, 1 to 4, 0: automatic */
   uint8_t reserved_14[1120];
 
   int32_t min_idr_interval;  /* smallest distance between I pictures in frames */
@@ -225,36 +259,44 @@ typedef struct EncoderSettings {
   int32_t leading_b_frames;  /* B pictures may come before an I picture in display order */
   uint8_t reserved_15[188];
 
+  /* Search further references 0: thoroughly, 1: fast, 2: fast in pictures that no other refers to. */
   int32_t fast_multi_ref_me;
-  int32_t fast_sub_block_me;
+  int32_t fast_sub_block_me;    /* the same for the partitions of a macroblock */
   int32_t out_of_pic_mvs;       /* motion vectors may point outside the picture */
-  int32_t constrained_ref_list; /* keep the reference lists short */
+  int32_t constrained_ref_list; /* in field pairs, P pictures do not refer to B pictures */
   uint8_t reserved_16[384];
 
-  int32_t enable_intra_big; /* allowed macroblock modes: 16x16, 8x8, 4x4 and raw samples */
+  int32_t enable_intra_big; /* intra prediction in I pictures: of 16x16, 8x8 and 4x4 samples */
   int32_t enable_intra_8x8;
   int32_t enable_intra_4x4;
-  int32_t enable_intra_pcm;
-  int32_t enable_inter_big;
+  int32_t enable_intra_pcm; /* not read */
+  int32_t enable_inter_big; /* intra prediction in P and B pictures, likewise */
   int32_t enable_inter_8x8;
   int32_t enable_inter_4x4;
-  int32_t enable_inter_pcm;
+  int32_t enable_inter_pcm; /* not read */
   uint8_t reserved_17[368];
 
-  int32_t fast_rd_optimization; /* 0: thorough, 2: faster, 1: fastest */
-  int32_t quant_mode;           /* 0 to 2 */
-  int32_t grain_mode;           /* 0 to 2 */
-  int32_t grain_opt_strength;   /* 0 to 100 */
+  /* With rd_optimization, rates are found 0: by coding on trial, 2: so in pictures that others refer to,
+     1: by estimates. */
+  int32_t fast_rd_optimization;
+  int32_t quant_mode;         /* 2: coefficients are rounded by what they cost in bits, 0 and 1: evenly */
+  int32_t grain_mode;         /* not read */
+  int32_t grain_opt_strength; /* 0 to 100: keep film grain where it would be smoothed; 8-bit video only */
   uint8_t reserved_18[360];
 
-  int32_t adaptive_quant_strength[8]; /* -100 to 100, for luma, contrast, complexity; the rest is reserved */
-  int32_t denoise_strength_y;         /* 0 to 100 */
-  int32_t denoise_strength_c;         /* 0 to 100 */
-  int32_t black_norm_level;           /* darker samples become black, 0: off */
-  int32_t pulse_reduction;            /* even out the quality from I to P pictures, 0 to 10 */
+  /* Coarser quantisers for macroblocks that are brighter, richer in contrast or richer in texture than
+     the average, 0 to 100 each; with -1 to -100 for those that are less so. The other five are reserved. */
+  int32_t adaptive_quant_strength[8];
+  int32_t denoise_strength_y; /* 0: off, to 100 */
+  int32_t denoise_strength_c; /* the same for chroma */
+  int32_t black_norm_level;   /* luma up to this level becomes black (16 at 8 bits), 0: off */
+  /* 0: off, to 10: even out the quality from I to P pictures, with a variable rate */
+  int32_t pulse_reduction;
   uint8_t reserved_19[508];
 
-  int32_t aux_format_idc; /* auxiliary pictures in the sequence parameter set, -1: none */
+  /* What the sequence parameter set extension says of alpha pictures, -1: there is none. The encoder
+     codes no such pictures. */
+  int32_t aux_format_idc;
   int32_t bit_depth_aux;
   int32_t alpha_incr_flag;
   int32_t alpha_opaque_value;

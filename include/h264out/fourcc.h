@@ -11,6 +11,36 @@
   ((uint32_t)(a) | (uint32_t)(b) << 8 | (uint32_t)(c) << 16 | (uint32_t)(d) << 24)
 
 /*
+ * Where the samples lie, from the lowest address on. U is Cb, V is Cr. In little-endian words "U:10" is a
+ * field of 10 bits, and the first field has the lowest bits.
+ *
+ *   bytes    YUY2 YUYV YuYv: Y U Y V        UYVY UyVy: U Y V Y
+ *            YVYU: Y V Y U                  VYUY: V Y U Y
+ *            AYUV: A Y U V                  VUYA: V U Y A
+ *            Y211: Y U Y V for 4 pixels     Y41P Y411: U Y V Y U Y V Y Y Y Y Y for 8 pixels
+ *            ARGB argb: A R G B             BGRA R32C: B G R A
+ *            RGBA: R G B A                  BGR4: B G R 0
+ *            RGB3: R G B                    BGR3 R24C: B G R
+ *            XYZ_8: X Y Z
+ *   16 bits  Y216: Y U Y V                  Y210: the same, in the top 10 bits
+ *            v216: U Y V Y                  Y416: U Y V A
+ *            b64a: B G R A                  XYZ_12: X Y Z, in the low 12 bits
+ *            R555: B:5 G:5 R:5              R565: B:5 G:6 R:5
+ *   32 bits  v210: U:10 Y:10 V:10, then Y U Y, V Y U and Y V Y, for 6 pixels
+ *            Y410: U:10 Y:10 V:10 A:2       CLJR: V:6 U:6 Y:5 Y:5 Y:5 Y:5 for 4 pixels
+ *            AR10: A:2 R:10 G:10 B:10       AB10: A:2 B:10 G:10 R:10
+ *            DPX_10: AR10 in big-endian words
+ *   floats   B32F: B G R A                  Y32F: V U Y A
+ *
+ * Samples above 8 bits in planes are 16-bit words with the value in the low bits, but in the top 10 for P010
+ * and P210. YV12, YV16, YV24, YVU9, 410P, 411P, 211P, IMC1, IMC2 and W... have Cr before Cb, the other planar
+ * codes Cb before Cr. NV12, NV24, P... have pairs of U and V in their second plane, NV21 of V and U.
+ *
+ * Other programs may mean other layouts by AYUV, 411P, CLJR, XYZ_12 and DPX_10. P010 is not copied exactly
+ * into 10-bit video: some codes change by 1.
+ */
+
+/*
  * X(name, four characters, bits per pixel in memory)
  *
  * Rows of v210 are padded to 128 bytes for 48 pixels, and the chroma planes of IMC1 and IMC3 begin at a

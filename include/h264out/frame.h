@@ -56,8 +56,10 @@ struct FrameDescriptor {
 /* FullnessTarget: the buffer fullness to aim at from this frame on. */
 #define H264OUT_FRAME_FULLNESS_TARGET 0x01000000u
 
-/* FrameTimeStamp: comes back with the coded picture. Stays in force until a frame brings another
-   record or the next h264OutVideoInit, and is read with every frame until then. */
+/* FrameTimeStamp: comes back with the coded picture, and replaces the times that the encoder would
+   give it (TimingMessage). Times rise from frame to frame, and may have gaps. The record stays in force
+   until a frame brings another one or the next h264OutVideoInit, and is read with every frame until
+   then. */
 #define H264OUT_FRAME_TIME_STAMP 0x10000000u
 
 /* FrameNumberStep: skip numbers before this frame. */
@@ -83,6 +85,7 @@ struct FrameDescriptor {
  * a record of its own; they may share planes, since one preview is finished before the next begins.
  */
 typedef struct PreviewFrame PreviewFrame;
+/* For a preview in RGB the video is taken to be BT.709 of limited range, whatever its settings say. */
 struct PreviewFrame {
   uint32_t width; /* at least that of the encoded frames */
   uint32_t height;
@@ -138,8 +141,10 @@ typedef struct FramePicStruct {
 
 /* Kinds of external data. With another kind, or an empty access unit, the frame is coded as usual. */
 enum {
-  H264OUT_EXTERNAL_STREAM = 1,     /* a piece of a coded stream; this encoder refuses it, whatever `mode` */
-  H264OUT_EXTERNAL_ACCESS_UNIT = 9 /* a coded access unit that takes the place of this frame; `mode` is 0 */
+  H264OUT_EXTERNAL_STREAM = 1, /* a piece of a coded stream; this encoder refuses it, whatever `mode` */
+  /* A coded access unit that takes the place of this frame; `mode` is 0. Only the intra formats of cameras
+     take it: the types P2_INTRA, RP2027_INTRA, XAVC_INTRA and AVC_INTRA (video_types.h). */
+  H264OUT_EXTERNAL_ACCESS_UNIT = 9
 };
 
 /* What happens to a coded stream. */

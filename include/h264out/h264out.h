@@ -99,8 +99,11 @@ H264OUT_API int32_t h264OutVideoPutFrameV(EncoderInstance* encoder, FrameDescrip
                                           void* const* records);
 
 /* Changes settings while a session runs. Those of the searches and decisions hold from the next
-   picture on, rates and stream parameters from the next IDR picture on. Size, structure and picture
-   types stay as they are.
+   picture on, rates and stream parameters from the first IDR picture on that is made of a frame put
+   after this call. A later change does not put an earlier one off. Size, structure and picture types
+   stay as they are.
+   - Values are not checked: one that is out of range becomes the nearest that is allowed, and the
+     result is H264OUT_OK.
    - Vectors that reach further than the parameter sets have announced wait for that IDR picture too.
    - A change between the limited and the full range makes the next frame an IDR picture.
    - Where a new constant rate would overflow its buffer at the change, its first bits are due after
@@ -108,7 +111,8 @@ H264OUT_API int32_t h264OutVideoPutFrameV(EncoderInstance* encoder, FrameDescrip
 H264OUT_API int32_t h264OutVideoUpdateSettings(EncoderInstance* encoder, const EncoderSettings* settings);
 
 /* Waits until every frame is coded and delivered, or drops the frames that are not if `abort` is not
-   0. After that more frames may follow, except after an abort. */
+   0. After that more frames may follow, except after an abort. The first of them becomes an IDR
+   picture, and the frame numbers of the messages begin at 0 again. */
 H264OUT_API int32_t h264OutVideoFlush(EncoderInstance* encoder, int32_t abort);
 
 /* Flushes, ends the stream and the session, and prints a summary. With `abort` not 0 frames that are

@@ -124,7 +124,9 @@ typedef struct TimingMessage {
   uint16_t type;           /* 1 I, 2 P, 3 B */
   uint16_t parameter_sets; /* 3 when the access unit has a sequence parameter set, else 0 */
   int64_t reserved;
-  int64_t decoding_time; /* in ticks of 27 MHz */
+  /* In ticks of 27 MHz. A picture is never decoded after it is shown, nor before the one that came before it;
+     the first two access units have the same decoding time. */
+  int64_t decoding_time;
   int64_t presentation_time;
 } TimingMessage;
 

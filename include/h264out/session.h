@@ -28,7 +28,8 @@
    directory. If it exists this is the second pass, which removes it, else the first. */
 #define H264OUT_INIT_PASS_BY_FILE 0x0800u
 
-/* StatisticsRange, and not with the three above: the part of the statistics that a second pass uses. */
+/* StatisticsRange. It has no effect: it is only taken without the three options above, and then there is
+   no second pass. */
 #define H264OUT_INIT_STATISTICS_RANGE 0x0400u
 
 /* ChapterPoint array: where chapters begin. Every frame that is put reads it, also in later sessions,
@@ -58,7 +59,7 @@ enum {
 
 /* Commands that a statistics stream receives through `auxinfo`. */
 enum {
-  H264OUT_STATISTICS_START = 0x100001,   /* a pass begins */
+  H264OUT_STATISTICS_START = 0x100001,   /* a pass begins to write: forget what is stored */
   H264OUT_STATISTICS_QUERY = 0x100002,   /* answer 0 if there are stored statistics */
   H264OUT_STATISTICS_END = 0x100003,     /* reading, or the session, has ended */
   H264OUT_STATISTICS_PICTURE = 0x100004, /* store these bytes behind those before them */
