@@ -28,8 +28,10 @@ size_t frame_size(const VideoFormat& format) {
   const auto bits_per_pixel = kBitsPerPixel.find(format.fourcc);
   if (bits_per_pixel == kBitsPerPixel.end()) throw Failure("the encoder does not know this --fourcc");
   const size_t width = format.width, height = format.height;
-  if (width % 2 != 0 || height % 2 != 0 || width * height > 1u << 28)
-    throw Failure("frames of " + std::to_string(width) + "x" + std::to_string(height) + " can't be encoded");
+  const std::string size = std::to_string(width) + "x" + std::to_string(height);
+  if (width % 2 != 0 || height % 2 != 0)
+    throw Failure("frames of " + size + " can't be encoded: width and height must be even");
+  if (width * height > 1u << 28) throw Failure("frames of " + size + " are too large");
   switch (format.fourcc) {
     case H264OUT_FOURCC_v210:
       return round_up(width, 48) / 48 * 128 * height;
@@ -52,9 +54,20 @@ const std::map<std::string, uint32_t> kY4mColourSpaces = {
     {"444p14", H264OUT_FOURCC_X414},   {"mono14", H264OUT_FOURCC_Y14},   {"420p16", H264OUT_FOURCC_X016},
     {"422p16", H264OUT_FOURCC_X216},   {"444p16", H264OUT_FOURCC_X416},  {"mono16", H264OUT_FOURCC_Y16}};
 
+// The name of a colour space begins with its chroma format. A depth above 8 bits stands from the fifth
+// character on, as in 420p10 and mono10.
+void take_colour_space(const std::string& name, VideoFormat& format) {
+  const auto space = kY4mColourSpaces.find(name);
+  if (space == kY4mColourSpaces.end()) throw Failure("y4m frames in " + name + " can't be encoded");
+  format.fourcc = space->second;
+  format.chroma = std::atoi(name.c_str());
+  const int32_t depth = name.size() > 4 ? std::atoi(name.c_str() + 4) : 0;
+  format.depth = depth != 0 ? depth : 8;
+}
+
 VideoFormat y4m_format(const std::string& header) {
   VideoFormat format;
-  format.fourcc = H264OUT_FOURCC_I420;
+  take_colour_space("420", format);
   std::istringstream fields(header);
   std::string field;
   fields >> field;
@@ -63,11 +76,11 @@ VideoFormat y4m_format(const std::string& header) {
     const std::string value = field.substr(1);
     if (field[0] == 'W') format.width = std::atoi(value.c_str());
     if (field[0] == 'H') format.height = std::atoi(value.c_str());
-    if (field[0] == 'C') {
-      const auto space = kY4mColourSpaces.find(value);
-      if (space == kY4mColourSpaces.end()) throw Failure("y4m frames in " + value + " can't be encoded");
-      format.fourcc = space->second;
-    }
+    if (field[0] == 'C') take_colour_space(value, format);
+    if (field[0] == 'A') std::sscanf(value.c_str(), "%d:%d", &format.sample_width, &format.sample_height);
+    if (field == "It") format.field_order = FieldOrder::kTopFirst;
+    if (field == "Ib") format.field_order = FieldOrder::kBottomFirst;
+    if (field == "XCOLORRANGE=FULL") format.full_range = true;
     if (field[0] == 'F') std::sscanf(value.c_str(), "%d:%d", &format.frames, &format.seconds);
   }
   if (format.width < 1 || format.height < 1) throw Failure("the y4m header has no size");

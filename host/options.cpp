@@ -22,7 +22,7 @@ INPUT is a .y4m file or raw frames, OUTPUT an H.264 stream; - is standard input 
 
   --type N              video type or preset code (5)
   --list-types          show the video types
-  --structure N         0 frames, 1 field pairs, 2 MBAFF, -1 what the type prefers (0)
+  --structure N         0 frames, 1 field pairs, 2 MBAFF, -1 what the type prefers (as the file says)
   --performance N       0 fastest to 15 best (9)
   --bitrate N           bits per second, as 800k or 2.5M
   --qp N                the same quantiser, 0 to 51, for all pictures

@@ -8,12 +8,22 @@
 #include <string>
 #include <vector>
 
+enum class FieldOrder { kProgressive, kTopFirst, kBottomFirst };
+
 struct VideoFormat {
   int32_t width = 0;
   int32_t height = 0;
   uint32_t fourcc = 0;
   int32_t frames = 0;   // frames ...
   int32_t seconds = 1;  // ... in so many seconds
+
+  // What the header of a file says.
+  FieldOrder field_order = FieldOrder::kProgressive;
+  int32_t sample_width = 0, sample_height = 0;  // aspect ratio of a sample; 0: not known
+  bool full_range = false;
+  int32_t chroma = 0;  // 420, 422 or 444; 0: none, or not known
+  int32_t depth = 0;   // bits of a sample; 0: not known
+
   double frame_rate() const { return static_cast<double>(frames) / seconds; }
 };
 
@@ -22,7 +32,7 @@ struct Options {
   std::string output;
   std::optional<VideoFormat> raw;  // given for input without a header
   int32_t type = 5;
-  int32_t structure = 0;
+  std::optional<int32_t> structure;
   std::optional<int32_t> performance;
   std::optional<int32_t> bitrate;
   std::optional<int32_t> qp;

@@ -23,6 +23,63 @@ cmp file.264 pipe.264
 "$h264enc" --list-types >types
 grep -q 'Baseline' types
 
+# A y4m file of three frames, black above white: size, rate, and what else its header says.
+y4m() {
+  local width=${1%x*} height=${1#*x} black=16 white=235
+  [[ "$*" == *FULL* ]] && black=0 white=255
+  echo "YUV4MPEG2 W$width H$height F$2 ${*:3}"
+  perl -e '($pixels, $black, $white) = @ARGV;
+           print "FRAME\n", chr($black) x ($pixels / 2), chr($white) x ($pixels / 2), chr(128) x ($pixels / 2) for 1..3' \
+    $((width * height)) "$black" "$white"
+}
+
+# The stream keeps what the header says, and black and white are what they were.
+while IFS='|' read -r size header options expected; do
+  y4m "$size" 25:1 "$header" >file.y4m
+  "$h264enc" $options file.y4m file.264 2>said
+  stream=$(ffprobe -v error -show_entries stream=sample_aspect_ratio,color_range,field_order -of csv=p=0 file.264)
+  ffmpeg -nostdin -v error -y -i file.264 -frames:v 1 -vf scale=out_range=full -pix_fmt gray -f rawvideo file.gray
+  range=$(perl -e 'undef $/; $_ = <>; print ord() < 3 ? "black" : "grey", ord(substr $_, -1) > 252 ? "white" : "grey"' file.gray)
+  if [ "$stream $range" != "$expected blackwhite" ] || [ "$(wc -l <said)" != 1 ]; then
+    echo "$header $options: $stream $range" | cat - said >&2
+    exit 1
+  fi
+done <<'END'
+64x64|Ip A64:45||64:45,tv,progressive
+64x64|XCOLORRANGE=FULL||1:1,pc,progressive
+64x64|It||1:1,tv,tt
+64x64|Ib||1:1,tv,bb
+64x64|Ib|--structure 0|1:1,tv,progressive
+720x576|It A12:11 XCOLORRANGE=FULL|--type 9|12:11,tv,tt
+1920x1080|XCOLORRANGE=LIMITED|--type 19|1:1,pc,progressive
+1920x1080|XCOLORRANGE=FULL|--type 19|1:1,pc,progressive
+END
+perl -e 'print chr(0) x (64 * 32 * 3), chr(255) x (64 * 32 * 3)' >file.rgb
+"$h264enc" --size 64x64 --fourcc RGB3 --rate 25 --recon file.yuv file.rgb file.264 2>said
+perl -e 'undef $/; $_ = <>; exit !(ord() == 16 && ord(substr $_, 4095) == 235)' file.yuv
+
+# What cannot be kept or done is said in a line.
+while IFS='|' read -r size header options expected; do
+  y4m "$size" 25:1 "$header" >file.y4m
+  "$h264enc" $options file.y4m file.264 2>said
+  if [ "$(wc -l <said)" != 2 ] || ! grep -qe "$expected" said; then
+    echo "$header $options: does not say $expected" | cat - said >&2
+    exit 1
+  fi
+done <<'END'
+64x64|It|--type 0|interlaced
+720x576|It A64:45|--type 9|64:45, the stream of 16:11
+1920x1080||--type 19 --structure 1|interlace_mode=0
+1920x1080||--type 19 --bitrate 20M|--bitrate
+1920x1080||--type 19 --qp 20|--qp
+64x64||--set video_full_range=1|convert_pixel_range
+END
+(echo YUV4MPEG2 W64 H64 F25:1 C422p10; echo FRAME; head -c $((64 * 64 * 4)) /dev/zero) >file.y4m
+"$h264enc" file.y4m file.264 2>said
+grep -q '4:2:2 with 10 bits, the stream 4:2:0 with 8 bits' said
+"$h264enc" $(grep -o -e '--set.*' said) file.y4m file.264 2>said
+[ "$(wc -l <said)" = 1 ]
+
 # One line, status 1, and no file is made or changed.
 head -c $((2 * frame + 100)) five.yuv >cut.yuv
 refuses() {
@@ -34,6 +91,20 @@ refuses() {
     exit 1
   fi
 }
+
+# Also for the right reason. Nobody reads the frames.
+while IFS='|' read -r size rate options expected; do
+  echo "YUV4MPEG2 W${size%x*} H${size#*x} F$rate" >header.y4m
+  refuses $options header.y4m new.264
+  grep -qe "$expected" said || { cat said >&2; exit 1; }
+done <<'END'
+351x287|25:1||even
+352x288|240:1||172
+720x480|30000:1001|--type 9|--structure 1
+1920x1080|25:1|--type 9 --structure 1 --bitrate 100M|Level 4.1
+1920x1080|25:1|--structure 1 --bitrate 80M|interlaced
+END
+
 refuses --no-such-option 1 five.yuv new.264
 refuses "${raw[@]}" --qp 52 five.yuv new.264
 refuses "${raw[@]}" --set no_such_field=1 five.yuv new.264
