@@ -182,17 +182,19 @@ void design_from_field(FilterDesign& design, int32_t from, int32_t to, bool odd,
   for (FilterTaps& taps : design.phases) taps.first++;
 }
 
-void design_resizing(FilterDesign& design, uint32_t from, uint32_t to, FilterCurve curve) {
+void design_resizing(FilterDesign& design, uint32_t from, uint32_t to, ResizedRows rows, FilterCurve curve,
+                     bool deep) {
   const uint32_t divisor = std::gcd(from, to);
   const int64_t step = from / divisor, count = to / divisor;
+  const auto quarters = static_cast<int64_t>(rows);
   const auto distances_of = [&](int64_t phase, int64_t& first) {
-    // Twice `count` times the way from the first sample of the source.
-    const int64_t way = (2 * phase + 1) * step - count;
-    first = (way >= 0 ? way / (2 * count) : -((-way + 2 * count - 1) / (2 * count))) - 1;
+    // The way from the first sample of the source is way / unit of its distances.
+    const int64_t unit = 4 * count;
+    const int64_t way = (4 * phase + quarters) * step - quarters * count;
+    first = (way >= 0 ? way / unit : -((-way + unit - 1) / unit)) - 1;
     std::array<double, 4> distances;
     for (int64_t i = 0; i < 4; i++) {
-      distances[i] =
-          static_cast<double>(first + i) - static_cast<double>(way) / static_cast<double>(2 * count);
+      distances[i] = static_cast<double>(first + i) - static_cast<double>(way) / static_cast<double>(unit);
     }
     return distances;
   };
@@ -200,11 +202,11 @@ void design_resizing(FilterDesign& design, uint32_t from, uint32_t to, FilterCur
   design.shift = 16;
   int64_t first = 0;
   for (int64_t phase = 0; phase < count; phase++) {
-    design.shift = std::min(design.shift, weigh(distances_of(phase, first), curve, tap_bits(false)).shift);
+    design.shift = std::min(design.shift, weigh(distances_of(phase, first), curve, tap_bits(deep)).shift);
   }
   design.phases.clear();
   for (int64_t phase = 0; phase < count; phase++) {
-    const Weights weights = weigh(distances_of(phase, first), curve, tap_bits(false));
+    const Weights weights = weigh(distances_of(phase, first), curve, tap_bits(deep));
     design.phases.push_back(quantise(weights, 4, design.shift, static_cast<int32_t>(first)));
   }
 }

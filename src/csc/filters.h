@@ -40,7 +40,13 @@ inline constexpr float kCentredShrinking = 0.5f;
 void design_from_field(FilterDesign& design, int32_t from, int32_t to, bool odd, FilterCurve curve,
                        bool deep);
 
-// Any other change of size.
-void design_resizing(FilterDesign& design, uint32_t from, uint32_t to, FilterCurve curve);
+// What is resized: all rows or columns of a picture, or the rows of one field, which are then counted in the
+// field. Their numbers are the quarters of a row's distance from the upper edge of its area to its centre:
+// the frame has two rows in the area of a field's row, and the field owns the upper or the lower one.
+enum class ResizedRows : uint8_t { kTopField = 1, kAll = 2, kBottomField = 3 };
+
+// Any other change of size or sampling, from `from` samples to `to`.
+void design_resizing(FilterDesign& design, uint32_t from, uint32_t to, ResizedRows rows, FilterCurve curve,
+                     bool deep);
 
 }  // namespace h264out

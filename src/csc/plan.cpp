@@ -183,7 +183,7 @@ void Planner::resize() {
 
 void Planner::swap_fields() {
   if ((options_.option_bits & CSC_OPT_FIELD_SWAP) == 0) return;
-  for (uint32_t plane = 0; plane < csc_format_info(current_.format).planes(); plane++) {
+  for (uint32_t plane = 0; plane < current_.planes(); plane++) {
     emit(StageKind::kSwapFields, plane, current_);
   }
 }
@@ -224,6 +224,11 @@ CscResult Planner::run() {
 
 }  // namespace
 
+// Only planar pictures are changed plane by plane, and so come to be without a format.
+uint32_t PictureState::planes() const {
+  return format != CscFormat::kNone ? csc_format_info(format).planes() : kPlanes;
+}
+
 size_t PictureState::row_bytes(uint32_t plane) const {
   const ComponentState& component = components[plane];
   if (format != CscFormat::kNone) return csc_format_info(format).row_bytes(plane, component.width);
@@ -252,7 +257,7 @@ PlaneSpan planes_of(const PlannedStage& planned, const PictureState& picture) {
   if (planned.kind != StageKind::kConvert && planned.kind != StageKind::kChangeStandard) {
     return {planned.plane, planned.plane + 1u};
   }
-  return {is_for_chroma_alone(planned) ? 1u : 0u, csc_format_info(picture.format).planes()};
+  return {is_for_chroma_alone(planned) ? 1u : 0u, picture.planes()};
 }
 
 CscFormat planar_twin(CscFormat format) {

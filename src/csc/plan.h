@@ -34,6 +34,7 @@ struct PictureState {
   bool full_range = false;
   std::array<ComponentState, kPlanes> components;
 
+  uint32_t planes() const;
   // Bytes of a row of one of its planes.
   size_t row_bytes(uint32_t plane) const;
 };

@@ -34,11 +34,13 @@ FilterCycle cycle_of(const FilterDesign& design, const ComponentState& after) {
 class FilterColumns final : public Stage {
  public:
   // Rows of the plane from `first` (0, or less if there are more above the picture) to before `end` exist.
-  FilterColumns(std::span<const PlaneRef> planes, FilterDesign design, const ComponentState& after,
-                Fields fields, int32_t first, int32_t end)
+  // `bottom` is for the bottom field, where the fields are filtered apart.
+  FilterColumns(std::span<const PlaneRef> planes, FilterDesign design, FilterDesign bottom,
+                const ComponentState& after, Fields fields, int32_t first, int32_t end)
       : Stage(planes),
         design_(std::move(design)),
-        cycle_(cycle_of(design_, after)),
+        bottom_design_(std::move(bottom)),
+        cycles_{cycle_of(design_, after), cycle_of(bottom_design_, after)},
         width_(static_cast<int32_t>(after.samples())),
         deep_(after.has_words()),
         fields_(fields),
@@ -50,8 +52,9 @@ class FilterColumns final : public Stage {
     const int32_t field = fields_ == Fields::kApart ? row % 2 : fields_ == Fields::kOddKept ? 1 : 0;
     const int32_t parity = std::min(field, end_ - 1);  // a single row is in no odd field
     const int32_t last = (end_ - 1 - parity) / distance;
-    const int32_t number = cycle_row(row);
-    const int32_t top = number / cycle_.phases * cycle_.step + cycle_.taps[number % cycle_.phases].first;
+    const FilterCycle& cycle = cycle_of_row(row);
+    const int32_t number = row_in_cycles(row);
+    const int32_t top = number / cycle.phases * cycle.step + cycle.taps[number % cycle.phases].first;
     for (int32_t i = 0; i < kMostInputs; i++) {
       // Beyond the picture its first and last rows go on.
       const int32_t nearest = std::clamp(top + i, first_ / distance, last);
@@ -62,15 +65,20 @@ class FilterColumns final : public Stage {
 
   void make_row(const CscKernels& kernels, int32_t row, uint8_t* const to[3],
                 const uint8_t* const from[kMostInputs], uint8_t*) const override {
-    kernels.filter_columns[deep_](cycle_, cycle_row(row) % cycle_.phases, to[0], from, width_);
+    const FilterCycle& cycle = cycle_of_row(row);
+    kernels.filter_columns[deep_](cycle, row_in_cycles(row) % cycle.phases, to[0], from, width_);
   }
 
  private:
   // Each field has cycles of its own.
-  int32_t cycle_row(int32_t row) const { return fields_ == Fields::kApart ? row / 2 : row; }
+  const FilterCycle& cycle_of_row(int32_t row) const {
+    return cycles_[fields_ == Fields::kApart ? row % 2 : 0];
+  }
+  int32_t row_in_cycles(int32_t row) const { return fields_ == Fields::kApart ? row / 2 : row; }
 
   const FilterDesign design_;
-  const FilterCycle cycle_;
+  const FilterDesign bottom_design_;
+  const std::array<FilterCycle, 2> cycles_;
   const int32_t width_;
   const bool deep_;
   const Fields fields_;
@@ -267,20 +275,28 @@ Owned<Stage> StageMaker::make_column_filter(const PlannedStage& planned, std::sp
   const ComponentState& after = planned.after.components[planned.plane];
   const FilterCurve curve =
       planned.fields == Fields::kBlended ? blending_curve : resizing_curve(options_.filter);
-  FilterDesign design(memory_);
-  if (planned.kind == StageKind::kScaleV) {
-    design_resizing(design, before.rows(), after.rows(), curve);
+  const bool resizes = planned.kind == StageKind::kScaleV;
+  const bool deep = !resizes && after.has_words();
+  const bool keeps_positions = !resizes && (options_.option_bits & CSC_OPT_KEEP_POSITIONS) != 0;
+  const uint32_t from = resizes ? before.rows() : after.v;
+  const uint32_t to = resizes ? after.rows() : before.v;
+  FilterDesign design(memory_), bottom_design(memory_);
+  if (planned.fields == Fields::kApart && !keeps_positions) {
+    design_resizing(design, from, to, ResizedRows::kTopField, curve, deep);
+    design_resizing(bottom_design, from, to, ResizedRows::kBottomField, curve, deep);
+  } else if (resizes) {
+    design_resizing(design, from, to, ResizedRows::kAll, curve, deep);
   } else if (planned.fields == Fields::kEvenKept || planned.fields == Fields::kOddKept) {
-    design_from_field(design, before.v, after.v, planned.fields == Fields::kOddKept, curve,
-                      after.has_words());
+    design_from_field(design, before.v, after.v, planned.fields == Fields::kOddKept, curve, deep);
   } else {
     design_resampling(design, planned, before.v, after.v, &CscSiting::vertical, curve);
   }
+  if (bottom_design.phases.empty()) bottom_design = design;
   const bool from_source = planes[0].stage == PlaneRef::kSource;
   const auto above = static_cast<int32_t>(from_source ? source_.extra_top / before.v : 0);
   const auto below = static_cast<int32_t>(from_source ? source_.extra_bottom / before.v : 0);
-  return make_owned<FilterColumns>(memory_, planes, std::move(design), after, planned.fields, -above,
-                                   static_cast<int32_t>(before.rows()) + below);
+  return make_owned<FilterColumns>(memory_, planes, std::move(design), std::move(bottom_design), after,
+                                   planned.fields, -above, static_cast<int32_t>(before.rows()) + below);
 }
 
 Owned<Stage> StageMaker::make_row_filter(const PlannedStage& planned, std::span<const PlaneRef> planes) {
@@ -299,7 +315,7 @@ Owned<Stage> StageMaker::make_row_filter(const PlannedStage& planned, std::span<
   } else if (is_multiple(to, from)) {
     design_resampling(design, planned, to / from, 1, &CscSiting::horizontal, curve);
   } else {
-    design_resizing(design, from, to, curve);
+    design_resizing(design, from, to, ResizedRows::kAll, curve, false);
   }
   return make_owned<FilterRows>(memory_, planes, std::move(design), before, after);
 }

@@ -113,6 +113,43 @@ TEST(Convert, KeepsFieldsApartWithoutTheProgressiveMark) {
   for (uint32_t y = 0; y < 32; y++) EXPECT_EQ(coded.at(1, 3, y), y % 2 == 0 ? 100 : 200);
 }
 
+// An interlaced picture that rises evenly does so in any size and sampling: the rows of both fields stay
+// where they lie in the frame (H.264 figure 6-2), though each is made from its own field alone.
+TEST(Convert, LeavesFieldsInPlace) {
+  struct Case {
+    CscFormat from, to;
+    uint32_t from_height, to_height;
+  };
+  for (const Case& c : {Case{CscFormat::kI420, CscFormat::kI420, 28, 16},
+                        {CscFormat::kI420, CscFormat::kI420, 16, 28},
+                        {CscFormat::kI422, CscFormat::kI420, 32, 32},
+                        {CscFormat::kI420, CscFormat::kI422, 32, 32},
+                        {CscFormat::kI422, CscFormat::kYUV9, 32, 32},
+                        {CscFormat::kX210, CscFormat::kX010, 32, 32}}) {
+    Frame source(c.from, 32, c.from_height, true), coded(c.to, 32, c.to_height, true);
+    source.desc.flags = coded.desc.flags = CSC_FRAME_FULL_RANGE;
+    const bool words = csc_format_info(c.from).depth > 8;
+    const auto rows = [](const Frame& frame, uint32_t plane) {
+      return csc_format_info(frame.desc.format).plane_rows(plane, frame.desc.height);
+    };
+    for (uint32_t plane = 0; plane < 3; plane++) {
+      for (uint32_t y = 0; y < rows(source, plane); y++) {
+        const auto code = static_cast<uint16_t>(240 * (y + 0.5) / rows(source, plane) + 0.5);
+        for (uint32_t x = 0; x < 8; x++)
+          std::memcpy(&source.at(plane, words ? 2 * x : x, y), &code, 1 + words);
+      }
+    }
+    ASSERT_EQ(convert(coded, source), CscResult::kOk);
+    for (uint32_t plane = 0; plane < 3; plane++) {
+      const uint32_t count = rows(coded, plane);
+      for (uint32_t y = count * 3 / 8; y < count * 5 / 8; y++) {  // at the edges filters find less
+        const int found = words ? coded.word(plane, 2, y) : coded.at(plane, 2, y);
+        EXPECT_NEAR(found, 240 * (y + 0.5) / count, 2.5) << plane << ", " << y;
+      }
+    }
+  }
+}
+
 // A part of a picture comes out as it does in the whole, if the converter may look around it.
 TEST(Convert, ReadsWhatLiesAroundThePicture) {
   Frame whole(CscFormat::kI420, 32, 64, true), expected(CscFormat::kI422, 32, 64, true);
@@ -128,8 +165,7 @@ TEST(Convert, ReadsWhatLiesAroundThePicture) {
   ASSERT_EQ(convert(result, whole), CscResult::kOk);
   for (uint32_t plane = 0; plane < 3; plane++) {
     const auto begin = expected.planes[plane].begin() + 16 * expected.desc.line_size[plane];
-    EXPECT_TRUE(std::ranges::equal(result.planes[plane],
-                                   std::ranges::subrange(begin, begin + result.planes[plane].size())));
+    EXPECT_TRUE(std::equal(result.planes[plane].begin(), result.planes[plane].end(), begin));
   }
 }
 

@@ -92,8 +92,10 @@ TEST(Design, TapsAddUpToOne) {
       }
     }
     for (const auto& [from, to] : {std::pair{1080u, 720u}, {720u, 1080u}, {722u, 1920u}, {1920u, 358u}}) {
-      design_resizing(design, from, to, curve);
-      expect_whole(design);
+      for (const ResizedRows rows : {ResizedRows::kTopField, ResizedRows::kAll, ResizedRows::kBottomField}) {
+        design_resizing(design, from, to, rows, curve, false);
+        expect_whole(design);
+      }
     }
   }
 }

@@ -90,6 +90,11 @@ TEST(Plan, HasItsStagesInOrder) {
             "chroma-h1 chroma-h2 chroma-h1 chroma-h2 ",
             {.square_chroma = true}},
            {frame(F::kBGRA), frame(F::kR24P), "convert sharpen convert ", {.sharpen = 5}},
+           // No layout has the quartered chroma of the picture in between with 10 bits.
+           {frame(F::kX010),
+            frame(F::kYUV9),
+            "chroma-v1 chroma-v2 chroma-h1 chroma-h2 swap0 swap1 swap2 range0 range1 range2 ",
+            {.option_bits = CSC_OPT_FIELD_SWAP}},
        }) {
     EXPECT_EQ(describe(plan_of(c.to, c.from, c.options)), c.stages);
   }
