@@ -113,6 +113,30 @@ TEST(TimeStamps, NeverLateAndNeverBack) {
   }
 }
 
+// Both fields of a pair are decoded when a frame in their place would be.
+TEST(TimeStamps, AreTheSameForFieldPairsAndFrames) {
+  InternalSettings frame_settings;
+  frame_settings.BFramesCount = 1;
+  InternalSettings field_settings = frame_settings;
+  field_settings.InterlaceMode = 1;
+  TimeStamps of_frames(frame_settings), of_fields(field_settings);
+  OutputRecord record;
+  for (const int frame : {0, 2, 1, 4, 3, 5, 7, 6}) {
+    record.picture_type = frame == 1 || frame == 3 || frame == 6 ? kPictureB : kPictureP;
+    record.presentation_count = 2 * frame;
+    record.settings = &frame_settings;
+    const PictureTime expected = of_frames.next(record, nullptr);
+    record.settings = &field_settings;
+    for (int field = 0; field < 2; ++field) {
+      const PictureTime time = of_fields.next(record, nullptr);
+      EXPECT_EQ(time.decoding, expected.decoding) << frame << ", field " << field;
+      EXPECT_EQ(time.presentation, expected.presentation) << frame << ", field " << field;
+      ++record.presentation_count;
+      ++record.decoding_count;
+    }
+  }
+}
+
 TEST(TimeStamps, FollowTheHostsClock) {
   InternalSettings settings;
   settings.TimeScale = 30000;

@@ -125,6 +125,28 @@ TEST(InputFields, KeepTheirColoursApart) {
   }
 }
 
+// Blue tells the matrices of Table E-5 apart.
+TEST(InputColours, FollowTheMatrixOfTheStream) {
+  for (const auto& [matrix_coefficients, luma] :
+       {std::pair{1, 31}, {4, 40}, {5, 41}, {6, 41}, {7, 35}, {9, 29}}) {
+    InternalSettings settings = quick_settings();
+    settings.MatrixCoefficients = matrix_coefficients;
+    const auto params = coding_params(settings, 64, 64);
+    ASSERT_EQ(params->seq.vui.matrix_coefficients, matrix_coefficients);
+    std::vector<uint8_t> samples(64 * 64 * 4);
+    for (size_t i = 0; i < samples.size(); i += 4) samples[i] = 255;
+    TestPicture picture(64, 64);
+    picture.request.frame.fourcc = csc_fourcc("BGRA");
+    picture.request.frame.plane[0] = samples.data();
+
+    std::pmr::memory_resource* memory = std::pmr::get_default_resource();
+    SharedThreadPool pool(0, memory);
+    src_frame_c frame(*params, memory, memory);
+    ASSERT_EQ(InputPreparation(*params, pool, memory).Prepare(picture.request, frame), CscResult::kOk);
+    EXPECT_EQ(*frame.planes.plane<uint8_t>(0), luma) << matrix_coefficients;
+  }
+}
+
 TEST(InputRefusal, LeavesTheSlotToTheNextFrame) {
   QueueUnderTest test(coding_params(quick_settings()));
   TestPicture picture, unknown, odd, empty;

@@ -67,6 +67,15 @@ TEST(LookAhead, FindsCutsButNoFlashes) {
   }
 }
 
+TEST(LookAhead, LeavesCutsThatFollowTooSoon) {
+  InternalSettings settings = quick_settings();
+  for (const int period : {12, 13}) {
+    settings.MinIntraPeriod = period;
+    const auto seen = code(settings, 16, [](int i) { return scene(i < 12 ? 1 : 2, i); });
+    EXPECT_EQ(seen.at(12).type == kPictureI, period == 12) << period;
+  }
+}
+
 TEST(LookAhead, AsksForWeightsInFades) {
   InternalSettings settings = quick_settings();
   settings.BFramesCount = 1;
@@ -116,6 +125,25 @@ TEST(LookAhead, CountsEveryBlockOfLargeFrames) {
 TEST(LookAhead, FollowsMotion) {
   const AnalysisSums sums = sums_after(scene(1, 0), scene(1, 9), 8);
   EXPECT_GT(sums.still_mbs, 90);  // of 120: those that are found exactly
+}
+
+// What is bright, has contrast or texture masks coding errors, or shows them if the strength is negative.
+TEST(LookAhead, MasksByTheMeasureAskedFor) {
+  TestPicture grey(kWidth, kHeight);
+  std::fill_n(grey.samples.begin(), kWidth * kHeight, uint8_t{200});
+  const struct {
+    int luma, contrast, complexity;
+    uint32_t mean;
+  } cases[] = {{100, 0, 0, 200},  {-100, 0, 0, 55}, {0, 100, 0, 0},
+               {0, -100, 0, 255}, {0, 0, 100, 0},   {30, -10, 0, 213}};
+  for (const auto& c : cases) {
+    InternalSettings settings = quick_settings();
+    settings.MaskingStrength = {c.luma, c.contrast, c.complexity};
+    QueueUnderTest test(coding_params(settings, kWidth, kHeight));
+    EXPECT_EQ(test.queue->PutFrame(grey.request), src_queue_c::kOk);
+    test.queue->Flush();
+    EXPECT_EQ(test.queue->GetFrame()->masking_mean, c.mean) << c.luma << " " << c.contrast;
+  }
 }
 
 std::string measurements(const SourceFrame& frame) {

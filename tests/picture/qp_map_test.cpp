@@ -11,14 +11,15 @@ namespace {
 
 // 4x3 macroblocks.
 std::vector<int> map_of(const std::function<void(InternalSettings&)>& change, int32_t qp,
-                        const std::vector<uint16_t>& masking, const std::vector<double>& ratios = {}) {
+                        const std::vector<uint16_t>& masking, const std::vector<double>& ratios = {},
+                        uint32_t masking_mean = 100) {
   InternalSettings settings = quick_settings();
   const auto params = std::make_shared<CodingParams>(std::pmr::get_default_resource());
   *params = *coding_params(settings);
   change(params->settings);
   SourceFrame source(std::pmr::get_default_resource());
   source.masking = masking.data();
-  source.masking_mean = 100;
+  source.masking_mean = masking_mean;
   source.activity_ratios = ratios.data();
   EncPicture picture;
   picture.params = params;
@@ -51,19 +52,19 @@ TEST(QpMap, SmoothsComplexity) {
   EXPECT_EQ(map, (std::vector<int>{30, 31, 30, 30, 31, 32, 31, 30, 30, 31, 30, 30}));
 }
 
+// A macroblock far from the mean would go further (7.4.5).
 TEST(QpMap, ReachesAsFarAsTheSyntax) {
-  std::vector<uint16_t> masking(12, 0);
-  masking[0] = 255;
-  const auto wide = [](int depth) {
-    return [depth](InternalSettings& s) {
+  const std::vector<uint16_t> dark(12, 0), light(12, 255);
+  const struct { int depth, lowest, highest; } cases[] = {{8, 30 - 13, 30 + 12}, {10, 30 - 16, 30 + 15}};
+  for (const auto& c : cases) {
+    const auto wide = [&](InternalSettings& s) {
       s.MaskingStrength[0] = 100;
-      s.BitDepthLuma = depth;
+      s.BitDepthLuma = c.depth;
       s.QuantMin = 0;
     };
-  };
-  // A mean far from the values.
-  EXPECT_GE(map_of(wide(8), 30, masking)[1], 30 - 13);
-  EXPECT_LE(map_of(wide(8), 30, masking)[0], 30 + 12);
+    EXPECT_EQ(map_of(wide, 30, dark, {}, 255), std::vector<int>(12, c.lowest)) << c.depth;
+    EXPECT_EQ(map_of(wide, 30, light, {}, 0), std::vector<int>(12, c.highest)) << c.depth;
+  }
 }
 
 TEST(QpMap, IntraFormatsSpreadAroundThePictureQp) {

@@ -81,6 +81,22 @@ TEST(Presets, KnowTheirPictureFormats) {
   }
 }
 
+// A group of pictures on a Blu-ray disc lasts a second, in whole frames.
+TEST(Presets, BlurayGroupsFollowTheFrameRate) {
+  struct Row {
+    PictureFormat picture;
+    int32_t idr_interval;
+  };
+  for (const Row& row :
+       {Row{{1920, 1080, 0, 2398}, 24}, {{1920, 1080, 1, 2500}, 25}, {{1280, 720, 0, 5994}, 60}}) {
+    for (const int32_t type : {H264OUT_TYPE_BLU_RAY, H264OUT_TYPE_BLU_RAY_HDMV}) {
+      EncoderSettings s;
+      ASSERT_EQ(apply_preset(*find_preset(type), row.picture, s, kSilent), Verdict::kValid);
+      EXPECT_EQ(s.idr_interval, row.idr_interval) << type << " at " << row.picture.rate;
+    }
+  }
+}
+
 // The settings of every type, format and performance level pass the check as they are.
 TEST(Presets, MakeValidSettings) {
   std::vector<FormatRow> formats = all_formats();
