@@ -1,8 +1,9 @@
 # How the folders below src/ become targets. A new file needs no entry anywhere:
 #   src/<room>/**/*.cpp        the static library room_<room>
 #   src/<room>/**/*_level.cpp  compiled once per processor level, with H264OUT_LEVEL
-#                              naming the level's namespace
-#   tests/<room>/*.cpp, *.c    the GoogleTest program <room>_tests
+#                              naming the level's namespace; linking the library fails
+#                              where two levels define the same symbol
+#   tests/<room>/*.cpp, *.c    the GoogleTest program <room>_tests, if H264OUT_TESTS is on
 #   tests/<room>/modules/*.c   each a module that those tests load
 #   bench/<room>/*.cpp         the Google Benchmark program <room>_bench; *_level.cpp as in src/
 
@@ -61,6 +62,9 @@ function(h264out_room room)
     add_library(room_${room} STATIC ${sources})
     set(kind PUBLIC)
     h264out_per_level(room_${room} "${level_sources}" "${includes}" "${H264OUT_LOWER_ROOMS}")
+    if(level_sources)
+      set_property(GLOBAL APPEND PROPERTY H264OUT_ROOMS_WITH_LEVELS room_${room})
+    endif()
     set_target_properties(room_${room} PROPERTIES LINKER_LANGUAGE CXX)
   else()
     add_library(room_${room} INTERFACE)
@@ -70,7 +74,7 @@ function(h264out_room room)
   target_link_libraries(room_${room} ${kind} ${H264OUT_LOWER_ROOMS} Threads::Threads ${CMAKE_DL_LIBS})
 
   file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${room}/*.c ${PROJECT_SOURCE_DIR}/tests/${room}/*.cpp)
-  if(tests)
+  if(tests AND H264OUT_TESTS)
     add_executable(${room}_tests ${tests})
     target_link_libraries(${room}_tests PRIVATE room_${room} GTest::gtest GTest::gtest_main)
     target_include_directories(${room}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
@@ -101,17 +105,40 @@ function(h264out_room room)
   endif()
 endfunction()
 
+# Tells the target the project's version as the library gives it out: 01.02.03.000.
+function(h264out_version target)
+  set(version "0${PROJECT_VERSION_MAJOR}.0${PROJECT_VERSION_MINOR}.0${PROJECT_VERSION_PATCH}")
+  string(REGEX REPLACE "0([0-9][0-9])" "\\1" version ${version})
+  target_compile_definitions(${target} PUBLIC H264OUT_VERSION="${version}.000")
+endfunction()
+
+# Lists the object files of every processor level, for cmake/check_levels.cmake.
+function(h264out_list_level_objects file)
+  get_property(rooms GLOBAL PROPERTY H264OUT_ROOMS_WITH_LEVELS)
+  set(lists "")
+  foreach(level ${H264OUT_LEVELS})
+    list(TRANSFORM rooms REPLACE "(.+)" "$<TARGET_OBJECTS:\\1_${level}>" OUTPUT_VARIABLE objects)
+    string(APPEND lists "set(objects_${level} \"${objects}\")\n")
+  endforeach()
+  file(GENERATE OUTPUT ${file} CONTENT "set(levels ${H264OUT_LEVELS})\n${lists}")
+endfunction()
+
 # The one shared object: everything inside, only the exported functions visible.
 function(h264out_library)
   set(map ${PROJECT_SOURCE_DIR}/cmake/exports.map)
+  set(level_objects ${PROJECT_BINARY_DIR}/level_objects.cmake)
+  h264out_list_level_objects(${level_objects})
   file(WRITE ${PROJECT_BINARY_DIR}/empty.cpp "")
   add_library(h264out SHARED ${PROJECT_BINARY_DIR}/empty.cpp)
+  add_library(h264out::h264out ALIAS h264out)
+  add_custom_command(TARGET h264out PRE_LINK VERBATIM
+                     COMMAND ${CMAKE_COMMAND} -DNM=${CMAKE_NM} -DOBJECTS=${level_objects}
+                             -P ${PROJECT_SOURCE_DIR}/cmake/check_levels.cmake)
   target_link_libraries(h264out PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,room_api>)
-  target_include_directories(h264out INTERFACE ${PROJECT_SOURCE_DIR}/include)
+  target_include_directories(h264out INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
   target_link_options(h264out PRIVATE -Wl,--version-script=${map})
   set_target_properties(h264out PROPERTIES LINK_DEPENDS ${map} VERSION ${PROJECT_VERSION}
                         SOVERSION ${PROJECT_VERSION_MAJOR})
-  add_test(NAME include/exports COMMAND ${PROJECT_SOURCE_DIR}/tests/include/exports.sh $<TARGET_FILE:h264out>)
 endfunction()
 
 # The example host: the public header and the shared object, nothing else.
@@ -119,12 +146,22 @@ function(h264out_host)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/host/*.cpp)
   add_executable(h264enc ${sources})
   target_link_libraries(h264enc PRIVATE h264out)
-  add_test(NAME host/command_line COMMAND ${PROJECT_SOURCE_DIR}/tests/host/command_line.sh $<TARGET_FILE:h264enc>)
-  set_tests_properties(host/command_line PROPERTIES TIMEOUT 300)
 endfunction()
 
-# A program in plain C. Its stream must have the frames that it has put in.
-function(h264out_example)
+# The program that draws clips for tests and measurements.
+function(h264out_clips)
+  add_executable(make_clip EXCLUDE_FROM_ALL ${PROJECT_SOURCE_DIR}/tests/stream/make_clip/make_clip.cpp)
+endfunction()
+
+# What a host meets: the headers, the exported symbols, the example, h264enc, and an installed copy of them.
+function(h264out_interface_tests)
+  set(tests ${PROJECT_SOURCE_DIR}/tests)
+  add_test(NAME include/exports COMMAND ${tests}/include/exports.sh $<TARGET_FILE:h264out>)
+  add_test(NAME include/standards COMMAND ${tests}/include/standards.sh ${CMAKE_C_COMPILER} ${CMAKE_CXX_COMPILER})
+  add_test(NAME host/command_line COMMAND ${tests}/host/command_line.sh $<TARGET_FILE:h264enc>)
+  set_tests_properties(host/command_line PROPERTIES TIMEOUT 300)
+
+  # A program in plain C. Its stream must have the frames that it has put in.
   add_executable(encode_frames ${PROJECT_SOURCE_DIR}/examples/encode_frames.c)
   target_link_libraries(encode_frames PRIVATE h264out)
   target_compile_options(encode_frames PRIVATE -Wpedantic -Wconversion)
@@ -133,12 +170,15 @@ function(h264out_example)
                             ffprobe -v error -count_frames -show_entries stream=nb_read_frames \
                             -of default=noprint_wrappers=1 example.264")
   set_tests_properties(examples/encode_frames PROPERTIES PASS_REGULAR_EXPRESSION "^nb_read_frames=100\n$")
+
+  if(H264OUT_INSTALL AND NOT H264OUT_SANITIZE)
+    add_test(NAME install/both_ways COMMAND ${tests}/install/both_ways.sh ${PROJECT_BINARY_DIR})
+  endif()
 endfunction()
 
 # Whole streams, coded by h264enc from clips that make_clip draws.
 function(h264out_stream_tests)
   file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/stream/*.cpp)
-  add_executable(make_clip ${PROJECT_SOURCE_DIR}/tests/stream/make_clip/make_clip.cpp)
   add_executable(stream_tests ${tests})
   target_link_libraries(stream_tests PRIVATE h264out GTest::gtest GTest::gtest_main)
   target_include_directories(stream_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)

@@ -479,10 +479,12 @@ typedef struct EncoderSettings {
   FIELD(intra_y_8x8_scaling_list, uint8_t, 64, 6600)      \
   FIELD(inter_y_8x8_scaling_list, uint8_t, 64, 6664)
 
+#if defined(__cplusplus) || __STDC_VERSION__ >= 201112L /* C99 cannot check it */
 static_assert(sizeof(EncoderSettings) == 8316, "EncoderSettings must have the size that hosts compile");
 #define H264OUT_CHECK_OFFSET(name, type, count, offset) \
   static_assert(offsetof(EncoderSettings, name) == (offset), "EncoderSettings." #name " is misplaced");
 H264OUT_ENCODER_SETTINGS_FIELDS(H264OUT_CHECK_OFFSET)
 #undef H264OUT_CHECK_OFFSET
+#endif
 
 #endif

@@ -5,7 +5,7 @@
 namespace h264out {
 
 inline constexpr char kEditionName[] = "Tessalvorne (Fieldline Edition)";
-inline constexpr char kVersion[] = "01.00.00.000";
+inline constexpr char kVersion[] = H264OUT_VERSION;  // from CMakeLists.txt
 
 // A ProductInfoFunction of the public header.
 int32_t enc_product_info_query(uint32_t item, void* buffer);

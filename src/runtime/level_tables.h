@@ -23,8 +23,10 @@
   template const Table<uint8_t>& function(CpuLevel level);                        \
   template const Table<uint16_t>& function(CpuLevel level);
 
-#define H264OUT_DECLARE_TABLE(level, Table, constant) \
-  namespace level {                                   \
-  template <class Pixel>                              \
-  extern const Table<Pixel> constant;                 \
+#define H264OUT_DECLARE_TABLE(level, Table, constant)       \
+  namespace level {                                         \
+  template <class Pixel>                                    \
+  extern const Table<Pixel> constant;                       \
+  extern template const Table<uint8_t> constant<uint8_t>;   \
+  extern template const Table<uint16_t> constant<uint16_t>; \
   }

@@ -13,6 +13,9 @@ struct FieldOf {
   const char* key;
   int32_t number;
 };
+// clang 14 deduces nothing from the members of an aggregate.
+template <class T>
+FieldOf(T EncoderSettings::*, const char*, int32_t) -> FieldOf<T>;
 using Field = FieldOf<int32_t>;
 
 namespace fields {

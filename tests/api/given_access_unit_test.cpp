@@ -98,8 +98,11 @@ TEST(GivenAccessUnits, ThatAreDamagedAreRefusedOrDelivered) {
   constexpr size_t kTrials = 300;
   for (size_t trial = 0; trial < kTrials; ++trial) {
     Bytes unit;
-    for (auto begin = std::ranges::search(whole, start_code).begin(); begin != whole.end();) {
-      const auto end = std::search(begin + 3, whole.end(), std::begin(start_code), std::end(start_code));
+    const auto next_unit = [&](Bytes::const_iterator from) {
+      return std::search(from, whole.end(), std::begin(start_code), std::end(start_code));
+    };
+    for (auto begin = next_unit(whole.begin()); begin != whole.end();) {
+      const auto end = next_unit(begin + 3);
       const auto kept = static_cast<ptrdiff_t>(random() % 12 == 0 ? random() % 12 : 490 + random() % 200);
       unit.insert(unit.end(), begin, begin + std::min(end - begin, kept));
       if (random() % 12 == 0 && !unit.empty())

@@ -265,7 +265,8 @@ TEST(RunTimeChanges, ParameterSetsAreKnownBeforeTheRun) {
     ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream, 0, nullptr), H264OUT_OK);
     EXPECT_EQ(SmallPicture(0, 0).put(encoder.get()), H264OUT_OK);
     EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
-    EXPECT_FALSE(std::ranges::search(stream.bytes, sets).empty());
+    EXPECT_NE(std::search(stream.bytes.begin(), stream.bytes.end(), sets.begin(), sets.end()),
+              stream.bytes.end());
   }
 }
 

@@ -10,8 +10,17 @@ namespace {
 
 constexpr int kFrames = 30;
 
+constexpr size_t kLumaSize = SmallPicture::kWidth * SmallPicture::kHeight, kChromaSize = kLumaSize / 4;
+
+// Cb has less contrast than Cr.
 SmallPicture frame(int number) {
-  return {static_cast<uint32_t>(number / 12), 2 * number};
+  SmallPicture picture(static_cast<uint32_t>(number / 12), 2 * number);
+  for (size_t i = 0; i < kChromaSize; ++i) {
+    const uint8_t sample = picture.samples[4 * i];
+    picture.samples[kLumaSize + i] = static_cast<uint8_t>(100 + sample / 16);
+    picture.samples[kLumaSize + kChromaSize + i] = static_cast<uint8_t>(60 + sample / 2);
+  }
+  return picture;
 }
 
 void put_frames(WatchedSession& session) {
@@ -51,11 +60,10 @@ TEST(Session, PreviewsShowTheSourceAndWhatDecodersSee) {
   }
 }
 
-double luma_psnr(const uint8_t* a, const uint8_t* b) {
-  constexpr int kSamples = SmallPicture::kWidth * SmallPicture::kHeight;
+double psnr(const uint8_t* a, const uint8_t* b, size_t samples) {
   double error = 0;
-  for (int i = 0; i < kSamples; ++i) error += (a[i] - b[i]) * (a[i] - b[i]);
-  return 10 * std::log10(255.0 * 255 * kSamples / error);
+  for (size_t i = 0; i < samples; ++i) error += (a[i] - b[i]) * (a[i] - b[i]);
+  return 10 * std::log10(255.0 * 255 * static_cast<double>(samples) / error);
 }
 
 // Where the first NAL unit of this type has its start code; the size of the access unit if there is none.
@@ -115,8 +123,15 @@ TEST(Session, MessagesTellTheTruth) {
 
     EXPECT_EQ(statistics[i].frames_coded, i + 1);
     EXPECT_DOUBLE_EQ(statistics[i].kilobits, 8.0 * bytes / 1000);
-    EXPECT_NEAR(statistics[i].picture_psnr[0],
-                luma_psnr(frame(shown).samples.data(), &decoded[shown * SmallPicture::kSize]), 1e-9);
+    const SmallPicture source = frame(static_cast<int>(shown));
+    const size_t planes[][2] = {
+        {0, kLumaSize}, {kLumaSize, kChromaSize}, {kLumaSize + kChromaSize, kChromaSize}};
+    for (int c = 0; c < 3; ++c) {
+      const auto [first, samples] = planes[c];
+      EXPECT_NEAR(statistics[i].picture_psnr[c],
+                  psnr(&source.samples[first], &decoded[shown * SmallPicture::kSize + first], samples), 1e-9)
+          << c;
+    }
 
     EXPECT_EQ(times[i].type, pictures[i].type);
     EXPECT_EQ(times[i].presentation_time, shown * kFrameTicks);
@@ -168,7 +183,9 @@ TEST(Session, CarriesWhatTheConfigurationModuleSays) {
     WatchedSession session(settings);
     session.put(frame(0));
     session.done();
-    EXPECT_EQ(std::ranges::search(session.stream.bytes, width).empty(), wanted == 0);
+    const std::vector<uint8_t>& bytes = session.stream.bytes;
+    EXPECT_EQ(std::search(bytes.begin(), bytes.end(), width.begin(), width.end()) == bytes.end(),
+              wanted == 0);
   }
 }
 

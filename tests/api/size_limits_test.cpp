@@ -42,8 +42,8 @@ EncoderSettings limited(int32_t smallest, int32_t largest) {
 
 int count_user_data(const std::vector<uint8_t>& bytes) {
   int count = 0;
-  for (auto found = std::ranges::search(bytes, kUserData); !found.empty();
-       found = std::ranges::search(std::ranges::subrange(found.end(), bytes.end()), kUserData))
+  for (auto at = bytes.begin();
+       (at = std::search(at, bytes.end(), std::begin(kUserData), std::end(kUserData))) != bytes.end(); ++at)
     ++count;
   return count;
 }

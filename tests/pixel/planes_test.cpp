@@ -74,7 +74,7 @@ void check_ssim(int max) {
   for (const auto& [width, height] : {std::pair{8, 8}, {16, 9}, {71, 12}, {72, 8}, {150, 11}}) {
     const Window<Pixel> a(width, height, Fill::kNoise, max, random),
         b(width, height, Fill::kNoise, max, random);
-    const auto ssim = [&](const Window<Pixel>& x, const Window<Pixel>& y) {
+    const auto ssim = [&, width = width, height = height](const Window<Pixel>& x, const Window<Pixel>& y) {
       return kernels.plane_ssim(x.samples().data(), y.samples().data(), width, width, width, height);
     };
     EXPECT_NEAR(ssim_by_windows(a, b, width, height), ssim(a, b), 1e-12) << width << 'x' << height;
