@@ -3,39 +3,11 @@
 #include <algorithm>
 #include <array>
 
-#include "inque/frame_timing.h"
+#include "settings/b_frame_order.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {
-
-constexpr int kMostBFrames = 7;
-
-// A held frame in coding order: its position in display order, and its level in the hierarchy. Frames of a
-// level above 0 are references.
-struct Place {
-  uint8_t position, level;
-};
-using Pattern = std::array<Place, kMostBFrames>;
-
-// By number of held frames less 1.
-constexpr Pattern kPyramid[kMostBFrames] = {
-    {{{0, 0}}},
-    {{{0, 1}, {1, 0}}},
-    {{{1, 1}, {0, 0}, {2, 0}}},
-    {{{1, 1}, {0, 0}, {2, 0}, {3, 0}}},
-    {{{1, 1}, {0, 0}, {3, 1}, {2, 0}, {4, 0}}},
-    {{{1, 1}, {0, 0}, {4, 1}, {2, 0}, {3, 0}, {5, 0}}},
-    {{{3, 2}, {1, 1}, {0, 0}, {2, 0}, {5, 1}, {4, 0}, {6, 0}}},
-};
-constexpr Pattern kFewReferences[kMostBFrames] = {
-    kPyramid[0],
-    kPyramid[1],
-    kPyramid[2],
-    kPyramid[3],
-    {{{2, 1}, {0, 0}, {1, 0}, {3, 0}, {4, 0}}},
-    {{{2, 1}, {0, 0}, {1, 0}, {3, 0}, {4, 0}, {5, 0}}},
-    {{{2, 1}, {0, 0}, {1, 0}, {4, 1}, {3, 0}, {5, 0}, {6, 0}}},
-};
 
 // Weights have been tried, but frames of this type don't have them.
 void do_without_weights(src_frame_c& frame) {
@@ -123,11 +95,12 @@ void CodingOrder::order_held() {
   if (held_.empty()) return;
   std::array<src_frame_c*, kMostBFrames> displayed;
   std::ranges::copy(held_, displayed.begin());
-  const Pattern& pattern = (settings_.PyramidCoding != 0 ? kPyramid : kFewReferences)[held_.size() - 1];
-  for (size_t i = 0; i < held_.size(); ++i) {
-    held_[i] = displayed[pattern[i].position];
-    held_[i]->level = pattern[i].level;
-    held_[i]->reference = pattern[i].level > 0;
+  auto held = held_.begin();
+  for (const BFramePlace place : b_frame_order(settings_, held_.size())) {
+    *held = displayed[place.position];
+    (*held)->level = place.level;
+    (*held)->reference = place.level > 0;
+    ++held;
   }
 }
 

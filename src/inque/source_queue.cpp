@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "inque/frame_timing.h"
 #include "inque/user_data.h"
 #include "runtime/cpu.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {

@@ -107,9 +107,14 @@ class ClampPass {
   void references_of_b_pictures() {
     clamp(s_.BFramesReference, 0, s_.BFramesCount > 0 ? 1 : 0);
     clamp(s_.PyramidCoding, 0, s_.BFramesCount >= 3 && s_.BFramesReference != 0 ? 1 : 0);
-    // With fewer references some B pictures would find no earlier picture left.
+    if (!level_holds_references_of_b_pictures()) set(s_.PyramidCoding, 0);
+    if (!level_holds_references_of_b_pictures()) set(s_.BFramesReference, 0);
+  }
+
+  // With fewer references some B pictures would find no earlier picture left.
+  bool level_holds_references_of_b_pictures() const {
     const int32_t needed = s_.PyramidCoding != 0 && s_.BFramesCount == 7 ? 4 : 3;
-    if (level_reference_capacity(s_, frame_) < needed) set_all(0, {&s_.BFramesReference, &s_.PyramidCoding});
+    return level_reference_capacity(s_, frame_) >= needed;
   }
 
   void picture_order() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "settings/frame_buffers.h"
 #include "settings/hrd_scale.h"
 #include "settings/levels.h"
 
@@ -30,6 +31,19 @@ int32_t needed_bitrate(const InternalSettings& settings) {
   return settings.uses_hrd() ? std::max(settings.AvgBitrate, settings.HssRate) : settings.AvgBitrate;
 }
 
+int32_t fewest_references(const InternalSettings& settings) {
+  return (settings.BFramesCount > 0 ? 1 : 0) + (settings.MaxIntraPeriod != 1 ? 1 : 0);
+}
+
+// The most references for which a decoder of this level has room, beside the pictures that wait for their
+// output.
+int32_t references_that_fit(const InternalSettings& settings, const FrameInfo& frame, int32_t level) {
+  const int32_t frames = std::min(level_max_dpb_mbs(level) / frame_size_mbs(settings, frame), kMaxReferences);
+  int32_t references = frames;
+  while (references > 0 && needed_frame_buffers(settings, references) > frames) --references;
+  return references;
+}
+
 // False: the level has no frame rate for this frame size.
 bool lower_frame_rate(SettingChanges& change, InternalSettings& settings, int32_t frame_size,
                       int32_t max_mbps) {
@@ -49,8 +63,7 @@ bool cut_to_level(SettingChanges& change, InternalSettings& settings, const Fram
   const int32_t references = std::clamp(settings.NumRefFrames + settings.PyramidCoding, 0, kMaxReferences);
   if (level.MaxDpbMbs < int64_t{references} * frame_size) {
     change.set(settings.NumRefFrames, level.MaxDpbMbs / frame_size);
-    const int32_t needed = (settings.BFramesCount > 0 ? 1 : 0) + (settings.MaxIntraPeriod != 1 ? 1 : 0);
-    if (settings.NumRefFrames < needed) return false;
+    if (settings.NumRefFrames < fewest_references(settings)) return false;
   }
   if (settings.RCMode != kConstantQp) {
     const int64_t factor = level_factor(settings);
@@ -90,7 +103,9 @@ void apply_profile_limits(SettingChanges& change, InternalSettings& settings) {
 int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& frame) {
   const int32_t frame_size = frame_size_mbs(settings, frame);
   const int64_t mbps = mbs_per_second(settings, frame_size);
-  const int64_t dpb = int64_t{std::clamp(settings.NumRefFrames, 0, kMaxReferences)} * frame_size;
+  const int32_t references = std::clamp(settings.NumRefFrames, 0, kMaxReferences);
+  const int32_t frames = std::min(needed_frame_buffers(settings, references), kMaxReferences);
+  const int64_t dpb = int64_t{frames} * frame_size;
   const int64_t cpb = settings.uses_hrd() ? settings.CpbSize : 0;
   const int64_t bitrate = needed_bitrate(settings);
   const int64_t factor = level_factor(settings);
@@ -110,9 +125,8 @@ int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& fra
 }
 
 int32_t level_reference_capacity(const InternalSettings& settings, const FrameInfo& frame) {
-  const bool limited = settings.Level != kAutoLevel && settings.Level != level_rows().back().level_idc;
-  if (!limited) return kMaxReferences;
-  return std::min(level_max_dpb_mbs(settings.Level) / frame_size_mbs(settings, frame), kMaxReferences);
+  const int32_t highest = level_rows().back().level_idc;
+  return references_that_fit(settings, frame, settings.Level == kAutoLevel ? highest : settings.Level);
 }
 
 bool apply_level_limits(SettingChanges& change, InternalSettings& settings, const FrameInfo& frame) {
@@ -123,6 +137,8 @@ bool apply_level_limits(SettingChanges& change, InternalSettings& settings, cons
     return false;
   }
   const int32_t level = automatic ? needed : settings.Level;
+  change.clamp(settings.NumRefFrames, 0,
+               std::max(references_that_fit(settings, frame, level), fewest_references(settings)));
   if (settings.Profile != 66 && level >= kLowestProgressiveOnlyLevel) change.set(settings.InterlaceMode, 0);
   return true;
 }

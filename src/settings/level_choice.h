@@ -14,7 +14,8 @@ void apply_profile_limits(SettingChanges& change, InternalSettings& settings);
 // The lowest level whose limits hold the settings; the highest one if none does.
 int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& frame);
 
-// Reference frames that the chosen level can hold, at most 16.
+// Reference frames that the chosen level, or the highest one, can hold beside the pictures that wait for
+// their output, at most 16.
 int32_t level_reference_capacity(const InternalSettings& settings, const FrameInfo& frame);
 
 // Cuts the settings down to the chosen level. False: it cannot hold them.

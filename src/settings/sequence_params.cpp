@@ -5,7 +5,9 @@
 #include <numeric>
 
 #include "settings/aspect_ratio.h"
+#include "settings/frame_buffers.h"
 #include "settings/hrd_scale.h"
+#include "settings/levels.h"
 #include "settings/scaling_lists.h"
 #include "settings/video_types.h"
 
@@ -86,6 +88,15 @@ void set_hrd(VuiParams& vui, const InternalSettings& settings) {
   }
 }
 
+// At most what the level has room for (A.3.1).
+int32_t frame_buffers(const SeqParams& seq, const InternalSettings& settings, int32_t level) {
+  const int32_t frame_size = (seq.pic_width_in_mbs_minus1 + 1) * (seq.pic_height_in_map_units_minus1 + 1) *
+                             (2 - seq.frame_mbs_only_flag);
+  const int32_t room = std::min(level_max_dpb_mbs(level) / frame_size, 16);
+  const int32_t references = seq.max_num_ref_frames;
+  return std::max(std::min(needed_frame_buffers(settings, references), room), references);
+}
+
 void set_restrictions(VuiParams& vui, const InternalSettings& settings, int32_t max_num_ref_frames) {
   vui.motion_vectors_over_pic_boundaries_flag = settings.OutOfPicMVs != 0;
   const int32_t mv_length = std::bit_width(4u * static_cast<uint32_t>(settings.SearchRange));
@@ -94,7 +105,6 @@ void set_restrictions(VuiParams& vui, const InternalSettings& settings, int32_t 
   int32_t reordered = settings.BFramesCount > 0 ? 1 : 0;
   if (settings.BFramesReference != 0) reordered = settings.BFramesCount;
   if (settings.PyramidCoding != 0) reordered = settings.BFramesCount / 2 + 1;
-  vui.max_dec_frame_buffering = max_num_ref_frames;
   vui.max_num_reorder_frames = std::min(reordered, max_num_ref_frames);
 }
 
@@ -217,6 +227,7 @@ SeqParams derive_sequence_params(const InternalSettings& settings, const FrameIn
   set_timing(vui, settings);
   set_hrd(vui, settings);
   set_restrictions(vui, settings, seq.max_num_ref_frames);
+  vui.max_dec_frame_buffering = frame_buffers(seq, settings, level);
   if (video_type_has(settings.VideoType, kTypeIntraVui)) {
     set_intra_vui(vui);
   } else {

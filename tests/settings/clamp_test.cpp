@@ -125,16 +125,24 @@ TEST(LevelChoice, CutsSettingsToAFixedLevel) {
 
 // A level with room for few references takes B references away instead of never settling.
 TEST(LevelChoice, BoundsTheReferencesOfBPictures) {
-  const auto pyramid = [](int32_t level) {
-    return [level](InternalSettings& s) {
-      s.Level = level, s.BFramesCount = 7, s.BFramesReference = s.PyramidCoding = 1, s.NumRefFrames = 4;
+  const auto pyramid = [](int32_t level, int32_t b_frames) {
+    return [=](InternalSettings& s) {
+      s.Level = level, s.BFramesCount = b_frames, s.BFramesReference = s.PyramidCoding = 1;
+      s.NumRefFrames = 4;
       s.AvgBitrate = 100'000;
     };
   };
-  const InternalSettings hd = settled(pyramid(40), kHd);
-  EXPECT_EQ(hd.NumRefFrames, 4);
+  const InternalSettings hd = settled(pyramid(40, 3), kHd);
+  EXPECT_EQ(hd.NumRefFrames, 3) << "the fourth frame waits for its output";
   EXPECT_EQ(hd.PyramidCoding, 1);
-  const InternalSettings cif = settled(pyramid(11), kCif);
+  const InternalSettings long_run = settled(pyramid(40, 7), kHd);
+  EXPECT_EQ(long_run.PyramidCoding, 0) << "it needs four references";
+  EXPECT_EQ(long_run.BFramesReference, 1);
+  EXPECT_EQ(long_run.NumRefFrames, 3);
+  const InternalSettings uhd =
+      settled([](auto& s) { s.BFramesCount = 3, s.BFramesReference = 1, s.NumRefFrames = 16; }, {3840, 2160});
+  EXPECT_EQ(uhd.NumRefFrames, 4) << "no level has room for more";
+  const InternalSettings cif = settled(pyramid(11, 7), kCif);
   EXPECT_EQ(cif.NumRefFrames, 2);
   EXPECT_EQ(cif.BFramesReference, 0);
   EXPECT_EQ(cif.PyramidCoding, 0);

@@ -117,12 +117,42 @@ TEST(CodingParams, HrdParametersHoldTheRates) {
 TEST(CodingParams, ReorderingFitsTheBuffer) {
   for (int32_t pyramid : {0, 1}) {
     const Params params = derive([=](auto& s) {
-      s.BFramesCount = 7, s.BFramesReference = 1, s.PyramidCoding = pyramid, s.Level = 40, s.NumRefFrames = 3;
+      s.BFramesCount = 3, s.BFramesReference = 1, s.PyramidCoding = pyramid, s.Level = 40, s.NumRefFrames = 3;
     });
     const VuiParams& vui = params->seq.vui;
     EXPECT_TRUE(vui.bitstream_restriction_flag);
     EXPECT_GE(vui.max_num_reorder_frames, 2);
     EXPECT_LE(vui.max_num_reorder_frames, vui.max_dec_frame_buffering);
+  }
+}
+
+// References and the pictures that wait for their output time; without such times the references alone.
+TEST(CodingParams, AnnounceTheFramesThatADecoderHolds) {
+  const struct {
+    const char* what;
+    int32_t b_frames, reference, pyramid, interlace, pulldown, rate_mode, extra;
+  } rows[] = {
+      {"no B pictures", 0, 0, 0, 0, 0, kVariableRate, 0},
+      {"plain B pictures", 3, 0, 0, 0, 0, kVariableRate, 0},
+      {"plain B pictures with pull-down", 2, 0, 0, 0, 1, kVariableRate, 1},
+      {"a referenced B picture", 3, 1, 0, 0, 0, kConstantRate, 1},
+      {"a referenced B picture, fields", 3, 1, 0, 1, 0, kVariableRate, 1},
+      {"pyramid of 4", 4, 1, 1, 0, 0, kVariableRate, 2},
+      {"pyramid of 7", 7, 1, 1, 0, 0, kVariableRate, 2},
+      {"pyramid of 7 without output times", 7, 1, 1, 0, 0, kConstantQp, 0},
+  };
+  for (const auto& row : rows) {
+    const Params params = derive(
+        [&](auto& s) {
+          s.BFramesCount = row.b_frames, s.BFramesReference = row.reference, s.PyramidCoding = row.pyramid;
+          s.InterlaceMode = row.interlace, s.PulldownMode = row.pulldown, s.RCMode = row.rate_mode;
+          s.NumRefFrames = 6;
+        },
+        {720, 576});
+    EXPECT_EQ(params->seq.max_num_ref_frames, 6) << row.what;
+    EXPECT_EQ(params->seq.vui.max_dec_frame_buffering, 6 + row.extra) << row.what;
+    const int32_t mbs = params->mb_map.area;
+    EXPECT_LE((6 + row.extra) * mbs, params->level_row->MaxDpbMbs) << row.what;
   }
 }
 

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "stream/decoder.h"
+#include "stream/frame_buffers.h"
 #include "stream/header_trace.h"
 
 namespace {
@@ -96,8 +97,10 @@ AssertionResult compare_pictures(const WorkFolder& folder) {
                             << " on";
 }
 
-AssertionResult find_elements(const std::string& stream, const std::vector<HeaderElement>& elements) {
+// The headers hold these elements, and announce enough frame buffers.
+AssertionResult check_headers(const std::string& stream, const std::vector<HeaderElement>& elements) {
   const std::vector<TracedUnit> units = trace_units(stream);
+  if (const std::string fault = frame_buffer_fault(units); !fault.empty()) return AssertionFailure() << fault;
   for (const HeaderElement& element : elements) {
     const auto holds_it = [&](const TracedUnit& unit) {
       return std::ranges::any_of(unit.all(element.name),
@@ -122,8 +125,7 @@ AssertionResult closes_loop(const std::string& clip, const std::string& options,
   if (!folder.run(command, messages)) result = AssertionFailure() << "the encoder fails:\n" << messages;
   if (result) result = decode(folder);
   if (result) result = compare_pictures(folder);
-  if (result && !expected_elements.empty())
-    result = find_elements(folder.read("stream.264"), expected_elements);
+  if (result) result = check_headers(folder.read("stream.264"), expected_elements);
   if (coded != nullptr) *coded = {folder.read("stream.264"), folder.read("decoded.yuv")};
   if (!result) result << "\n" << command;
   return result;

@@ -4,8 +4,6 @@
 #include <cmath>
 #include <sstream>
 
-#include "stream/header_trace.h"
-
 namespace {
 
 constexpr double kDelayClock = 90000;
@@ -109,10 +107,10 @@ BufferRun run_buffer(const std::vector<AccessUnit>& units) {
 }
 
 // Where there are parameters for both kinds of conformance, those for all NAL units come first.
-std::vector<AccessUnit> read_access_units(const std::string& stream) {
+std::vector<AccessUnit> read_access_units(const std::vector<TracedUnit>& traced_units) {
   std::vector<AccessUnit> units;
   AccessUnit unit;  // with the buffer of the last sequence parameter set
-  for (const TracedUnit& traced : trace_units(stream)) {
+  for (const TracedUnit& traced : traced_units) {
     if (traced("nal_hrd_parameters_present_flag") != 0) {
       unit.bit_rate = (traced["bit_rate_value_minus1"] + 1) << (6 + traced["bit_rate_scale"]);
       unit.buffer_size = (traced["cpb_size_value_minus1"] + 1) << (4 + traced["cpb_size_scale"]);

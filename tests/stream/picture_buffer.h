@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "stream/header_trace.h"
+
 // An access unit with the buffer that was announced for it. Delays are those of the SEI messages.
 struct AccessUnit {
   int64_t bits = 0;
@@ -19,7 +21,7 @@ struct AccessUnit {
 };
 
 // In coding order. Without buffer parameters in the stream their bit rate is 0.
-std::vector<AccessUnit> read_access_units(const std::string& stream);
+std::vector<AccessUnit> read_access_units(const std::vector<TracedUnit>& traced_units);
 
 struct BufferRun {
   std::vector<std::string> faults;

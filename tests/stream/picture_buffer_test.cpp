@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "stream/clips.h"
+#include "stream/frame_buffers.h"
 
 namespace {
 
@@ -74,6 +75,72 @@ TEST(PictureBuffer, FindsWhatBreaksIt) {
   EXPECT_EQ(faults(units), "access unit 6 of 500 bits: leaves no later than the one before, at 3.5\n");
 }
 
+// Pictures of the same length, each shown as many ticks after its removal as its delay says.
+std::vector<DecodedPicture> pictures(const std::vector<std::pair<bool, int>>& references_and_delays) {
+  std::vector<DecodedPicture> all;
+  DecodedPicture picture = {.max_references = 3};
+  for (const auto& [reference, delay] : references_and_delays) {
+    picture.idr = all.empty();
+    picture.reference = reference;
+    picture.output = picture.removal + delay;
+    all.push_back(picture);
+    picture.removal += 2;
+    picture.frame_num += reference;
+  }
+  return all;
+}
+
+TEST(FrameBuffers, HoldReferencesAndWhatWaits) {
+  // Plain B pictures are shown at once.
+  EXPECT_EQ(frames_held(pictures({{true, 2}, {true, 6}, {false, 0}, {false, 0}, {true, 6}, {false, 0}})), 3);
+  // Of three B pictures with a reference among them, the last one waits for a frame period.
+  std::vector<DecodedPicture> group =
+      pictures({{true, 4}, {true, 10}, {true, 4}, {false, 0}, {false, 2}, {true, 10}});
+  EXPECT_EQ(frames_held(group), 4);
+  // Unless the first frame is no reference any more.
+  group[2].adaptive_marking = true;
+  group[2].unmarked = {1};
+  EXPECT_EQ(frames_held(group), 3);
+}
+
+// The last reference to slide out of the window has a second field that is still to be shown.
+TEST(FrameBuffers, HoldFieldsUntilBothAreShown) {
+  std::vector<DecodedPicture> fields;
+  for (int i = 0; i < 8; ++i)
+    fields.push_back({.removal = i,
+                      .output = i + 2,
+                      .idr = i == 0,
+                      .reference = true,
+                      .field = true,
+                      .bottom = i % 2 == 1,
+                      .frame_num = i / 2,
+                      .max_references = 1});
+  EXPECT_EQ(frames_held(fields), 2);
+}
+
+// At the settings where more frames wait than there are references.
+TEST(FrameBuffers, AreAnnounced) {
+  const std::string pyramid =
+      " --set b_slice_reference=1 --set b_slice_pyramid=1 --set num_reference_frames=4";
+  const std::string rows[] = {
+      "--type 2",
+      "--type 2 --structure 1",
+      "--type 24",
+      "--type 37",
+      "--type 43",
+      "--type 5 --bitrate 300k --set video_pulldown_flag=1 --set b_slice_reference=0",
+      "--type 5 --bitrate 300k --set reordering_delay=5" + pyramid,
+      "--type 5 --bitrate 300k --set reordering_delay=8" + pyramid,
+      "--type 5 --bitrate 300k --structure 1 --set reordering_delay=8" + pyramid,
+  };
+  for (const std::string& options : rows) {
+    const std::vector<TracedUnit> units =
+        trace_units(encode_clip("motion 352x288 24 420 30000:1001", "--performance 3 " + options));
+    EXPECT_FALSE(read_pictures(units).empty()) << options;
+    EXPECT_EQ(frame_buffer_fault(units), "") << options;
+  }
+}
+
 struct Clip {
   std::string size;
   std::vector<std::string> scenes;
@@ -81,6 +148,7 @@ struct Clip {
 
 struct CodedStream {
   std::vector<AccessUnit> units;
+  std::string frame_buffer_fault;
   std::vector<double> fullness;  // before each removal, as the encoder tells it
 };
 
@@ -95,7 +163,9 @@ CodedStream code(const Clip& clip, const std::vector<std::string>& options) {
         << messages;
   }
   CodedStream coded;
-  coded.units = read_access_units(folder.read("stream.264"));
+  const std::vector<TracedUnit> units = trace_units(folder.read("stream.264"));
+  coded.units = read_access_units(units);
+  coded.frame_buffer_fault = frame_buffer_fault(units);
   std::istringstream log(folder.read("log"));
   for (std::string line; std::getline(log, line);)
     if (int fullness; std::sscanf(line.c_str(), "%*d 0xF000002 %*d %d", &fullness) == 1)
@@ -109,6 +179,7 @@ void expect_kept_buffer(const CodedStream& coded, size_t pictures) {
   const auto begins_period = [](const AccessUnit& unit) { return unit.begins_period; };
   EXPECT_GE(std::count_if(coded.units.begin(), coded.units.end(), begins_period), 3);
   EXPECT_EQ(run_buffer(coded.units).faults, std::vector<std::string>());
+  EXPECT_EQ(coded.frame_buffer_fault, "");
 }
 
 struct Named {

@@ -1,4 +1,4 @@
-#include "inque/frame_timing.h"
+#include "settings/frame_timing.h"
 
 #include <algorithm>
 
