@@ -10,6 +10,9 @@
 
 namespace h264out {
 
+inline constexpr int32_t kNoPrediction = 0x0FFFFFFF;  // costs of a frame without reference
+inline constexpr int32_t kIntraCharge = 512;          // what an intra macroblock costs beside its texture
+
 // Measures what frames would cost, for the decision of their types.
 class frame_analysis_i {
  public:

@@ -87,9 +87,12 @@ TypeRequest IntraAnalysis<Pixel>::Analyse(src_frame_c& frame, const src_frame_c*
   run_wavefront(pool_, {columns, 0, params_.mb_map.area}, std::ref(measure_row), memory_);
 
   const int64_t total = std::accumulate(costs_.begin(), costs_.end(), int64_t{0});
-  frame.sums = {};
-  frame.sums.best_cost = frame.sums.intra_cost = saturate(total);
-  frame.sums.intra_mbs = params_.mb_map.area;
+  AnalysisSums& sums = frame.sums;
+  sums = {};
+  sums.intra_cost = saturate(total);
+  sums.intra_mbs = params_.mb_map.area;
+  sums.inter_cost = sums.inter_cost_wp = sums.mixed_cost = sums.mixed_cost_wp = kNoPrediction;
+  sums.best_cost = std::min(sums.mixed_cost, saturate(total + int64_t{kIntraCharge} * params_.mb_map.area));
   compare_with_mean(costs_, total / params_.mb_map.area, frame.mb_activity);
   return kRequestNone;
 } catch (const std::bad_alloc&) {

@@ -1,5 +1,6 @@
 #include "inque/motion_cost.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstdlib>
@@ -7,12 +8,19 @@
 namespace h264out {
 namespace {
 
-// The bits of a vector difference at QP 25, in units of the SAD.
+// A block that differs less from its prediction is predicted well enough: the search ends there, and so much
+// of every difference counts as noise.
+constexpr int32_t kEarlyExit = 256;
+
+constexpr int kLargeDiamondSteps = 8;
+
+// The bits of one component of a vector difference at QP 25, in units of the SAD. The factor is 0.8 in 8
+// bits.
 int32_t difference_cost(int difference) {
-  constexpr int kLambda = 4;
+  constexpr int kLambda = 4, kFactor = 205;
   const int bits =
       difference == 0 ? 1 : 2 * std::bit_width(4u * static_cast<unsigned>(std::abs(difference))) + 1;
-  return (bits * 205 >> 8) * kLambda;
+  return (bits * kFactor >> 8) * kLambda;
 }
 
 int16_t median(int16_t a, int16_t b, int16_t c) {
@@ -21,6 +29,10 @@ int16_t median(int16_t a, int16_t b, int16_t c) {
 
 bool is_near(AnalysisVector a, AnalysisVector b) {
   return std::abs(a.x - b.x) <= 2 && std::abs(a.y - b.y) <= 2;
+}
+
+AnalysisVector sum(AnalysisVector a, AnalysisVector b) {
+  return {static_cast<int16_t>(a.x + b.x), static_cast<int16_t>(a.y + b.y)};
 }
 
 }  // namespace
@@ -43,101 +55,137 @@ struct MotionCost<Pixel>::Window {
 template <class Pixel>
 struct MotionCost<Pixel>::Search {
   const MotionCost& setup;
+  const Window& window;
   const Pixel* block;
-  const Pixel* origin;  // of the block in the reference
-  AnalysisVector predicted;
+  const Pixel* origin;       // of the block in the reference
+  AnalysisVector predicted;  // the median of the neighbours' vectors
   AnalysisVector best = predicted;
-  int32_t best_sad = 0, best_cost = INT32_MAX;
+  int32_t best_cost = INT32_MAX;
+
+  std::array<AnalysisVector, 5> candidates = {};
+  size_t candidate_count = 0;
+
+  void add_candidate(AnalysisVector v) {
+    v = window.clamp(v);
+    for (size_t i = 0; i < candidate_count; ++i)
+      if (is_near(v, candidates[i])) return;
+    candidates[candidate_count++] = v;
+  }
 
   int32_t vector_cost(AnalysisVector v) const {
     return difference_cost(v.x - predicted.x) + difference_cost(v.y - predicted.y);
   }
 
-  bool improves(int x, int y) {
-    const AnalysisVector v{static_cast<int16_t>(x), static_cast<int16_t>(y)};
-    const auto sad = static_cast<int32_t>(
-        setup.kernels_.sad.strided[kWidth16](block, origin + y * setup.stride_ + x, 16, setup.stride_, 16));
-    if (sad >= best_cost) return false;
-    const int32_t cost = sad + vector_cost(v);
+  const Pixel* at(AnalysisVector v) const { return origin + v.y * setup.stride_ + v.x; }
+
+  bool improves(AnalysisVector v, uint32_t sad) {
+    const int32_t cost = static_cast<int32_t>(sad) + vector_cost(v);
     if (cost >= best_cost) return false;
     best = v;
-    best_sad = sad;
     best_cost = cost;
     return true;
   }
 
-  void descend(const Window& window) {
-    static constexpr std::array<AnalysisVector, 8> kDiamond = {
-        {{0, 2}, {-1, 1}, {-2, 0}, {-1, -1}, {0, -2}, {1, -1}, {2, 0}, {1, 1}}};
-    int first = 0, count = 8;
-    for (int step = 0; step < 8 && window.holds(best, 3); ++step) {
-      const AnalysisVector centre = best;
-      int direction = -1;
-      for (int i = first; i < first + count; ++i) {
-        const AnalysisVector offset = kDiamond[static_cast<size_t>(i & 7)];
-        if (improves(centre.x + offset.x, centre.y + offset.y)) direction = i & 7;
-      }
-      if (direction < 0) break;
-      // Only these points of the next diamond are new.
-      const int reach = direction % 2 == 0 ? 2 : 1;
-      first = direction - reach;
-      count = 2 * reach + 1;
-    }
+  void check_candidates() {
+    for (size_t i = 0; i < candidate_count && best_cost >= kEarlyExit; ++i)
+      improves(candidates[i],
+               setup.kernels_.sad.strided[kWidth16](block, at(candidates[i]), 16, setup.stride_, 16));
   }
 
-  void refine(const Window& window) {
-    if (!window.holds(best, 2)) return;
-    const AnalysisVector centre = best;
-    improves(centre.x - 1, centre.y);
-    improves(centre.x, centre.y - 1);
-    improves(centre.x + 1, centre.y);
-    improves(centre.x, centre.y + 1);
+  // Tries points of a diamond around `centre`, from `first` on. Returns the index of the best one, or -1 if
+  // none improves.
+  template <size_t N>
+  int check_points(AnalysisVector centre, const std::array<AnalysisVector, N>& diamond, int first,
+                   int count) {
+    const auto point = [&](int i) { return sum(centre, diamond[static_cast<size_t>(i) % N]); };
+    int best_point = -1;
+    for (int i = first; i < first + count; i += 4) {
+      const int last = first + count - 1;
+      const Pixel* blocks[4];
+      for (int j = 0; j < 4; ++j) blocks[j] = at(point(std::min(i + j, last)));
+      uint32_t sads[4];
+      setup.kernels_.sad.four[kWidth16](sads, block, blocks, setup.stride_, 16);
+      for (int j = i; j <= std::min(i + 3, last); ++j)
+        if (improves(point(j), sads[j - i])) best_point = j % static_cast<int>(N);
+    }
+    return best_point;
   }
+
+  void large_diamonds();
+  void small_diamond();
 };
 
 template <class Pixel>
+void MotionCost<Pixel>::Search::large_diamonds() {
+  // Points with an even index lie on an axis, the others on a diagonal.
+  constexpr int kPoints = 8;
+  static constexpr std::array<AnalysisVector, kPoints> kDiamond = {
+      {{0, 2}, {-1, 1}, {-2, 0}, {-1, -1}, {0, -2}, {1, -1}, {2, 0}, {1, 1}}};
+  int first = 0, count = kPoints;
+  for (int step = 0; step < kLargeDiamondSteps && window.holds(best, 3); ++step) {
+    const int direction = check_points(best, kDiamond, first, count);
+    if (direction < 0) break;
+    // Only the points next to the direction taken are new.
+    const int reach = direction % 2 == 0 ? 2 : 1;
+    first = direction - reach + kPoints;
+    count = 2 * reach + 1;
+  }
+}
+
+template <class Pixel>
+void MotionCost<Pixel>::Search::small_diamond() {
+  static constexpr std::array<AnalysisVector, 4> kDiamond = {{{-1, 0}, {0, -1}, {1, 0}, {0, 1}}};
+  if (window.holds(best, 2)) check_points(best, kDiamond, 0, 4);
+}
+
+template <class Pixel>
 MotionCost<Pixel>::MotionCost(const PixelKernels<Pixel>& kernels, const PlaneGeometry& luma, int line_shift,
-                              int range)
+                              int search_range)
     : kernels_(kernels),
+      columns_(luma.aligned_width / 16),
       width_(luma.aligned_width),
       height_(luma.aligned_height >> line_shift),
       margin_(luma.margin >> line_shift),
       stride_(ptrdiff_t{luma.stride} << line_shift),
-      range_(range) {}
+      search_range_(search_range) {}
 
 template <class Pixel>
 typename MotionCost<Pixel>::Window MotionCost<Pixel>::window_at(int column, int row) const {
   const int x = 16 * column, y = 16 * row;
   const int reach = margin_ - 3;
-  return {std::max(-reach - x, -range_), std::min(width_ + reach - 16 - x, range_),
-          std::max(-reach - y, -range_), std::min(height_ + reach - 16 - y, range_)};
+  return {std::max(-reach - x, -search_range_), std::min(width_ + reach - 16 - x, search_range_),
+          std::max(-reach - y, -search_range_), std::min(height_ + reach - 16 - y, search_range_)};
 }
 
 template <class Pixel>
-BlockMatch MotionCost<Pixel>::Find(const Pixel* block, const Pixel* plane, int column, int row,
-                                   const BlockMatch* matches, const BlockMatch* above) const {
-  const Pixel* const origin = plane + 16 * row * stride_ + 16 * column;
-  if (range_ == 0)
-    return {{}, static_cast<int32_t>(kernels_.sad.strided[kWidth16](block, origin, 16, stride_, 16))};
+int32_t MotionCost<Pixel>::inter_cost(const Pixel* block, const Pixel* plane, int column, int row,
+                                      AnalysisVector* vectors) const {
   const Window window = window_at(column, row);
-  const BlockMatch left = column > 0 ? matches[column - 1] : above ? above[0] : BlockMatch{};
-  const BlockMatch top = above ? above[column] : left, corner = above && column > 0 ? above[column - 1] : top;
-  const AnalysisVector predicted = window.clamp({median(left.vector.x, top.vector.x, corner.vector.x),
-                                                 median(left.vector.y, top.vector.y, corner.vector.y)});
+  const bool has_left = column > 0, has_above = row > 0;
+  const AnalysisVector left = has_left ? window.clamp(vectors[column - 1]) : AnalysisVector{};
+  const AnalysisVector* const row_above = vectors - columns_;
+  const AnalysisVector above = has_above ? window.clamp(row_above[column]) : AnalysisVector{};
+  const AnalysisVector above_left =
+      has_left && has_above ? window.clamp(row_above[column - 1]) : AnalysisVector{};
 
-  Search search{*this, block, origin, predicted};
-  search.improves(predicted.x, predicted.y);
-  for (const AnalysisVector other : {left.vector, top.vector, AnalysisVector{}}) {
-    if (search.best_cost < kGoodEnough) break;
-    const AnalysisVector v = window.clamp(other);
-    if (!is_near(v, predicted) && !is_near(v, search.best)) search.improves(v.x, v.y);
+  Search search{.setup = *this,
+                .window = window,
+                .block = block,
+                .origin = plane + 16 * (row * stride_ + column),
+                .predicted = {median(left.x, above.x, above_left.x), median(left.y, above.y, above_left.y)}};
+  search.add_candidate(search.predicted);
+  if (has_left) search.add_candidate(left);
+  if (has_above) search.add_candidate(above);
+  if (has_left && has_above) search.add_candidate(above_left);
+  search.add_candidate({});
+
+  search.check_candidates();
+  if (search.best_cost >= kEarlyExit) {
+    search.large_diamonds();
+    search.small_diamond();
   }
-  if (search.best_cost >= kGoodEnough) {
-    // A block that fits nearly as well as its neighbours moves with them.
-    if (search.best_cost > std::min(left.sad, top.sad) * 3 / 2) search.descend(window);
-    search.refine(window);
-  }
-  return {search.best, search.best_sad};
+  vectors[column] = search.best;
+  return std::max(1, search.best_cost - search.vector_cost(search.best) - kEarlyExit);
 }
 
 template class MotionCost<uint8_t>;

@@ -28,31 +28,23 @@ PlaneStats plane_stats(const PixelKernels<Pixel>& kernels, const Pixel* plane, c
     return sum;
   };
   const uint64_t samples = static_cast<uint64_t>(lines) * static_cast<uint64_t>(geometry.aligned_width);
-  const auto average = [&](uint64_t sum) {
-    return static_cast<int32_t>((sum * PlaneStats::kUnit + samples / 2) / samples);
-  };
+  const auto average = [&](uint64_t sum) { return static_cast<int32_t>((sum + samples / 2) / samples); };
   const int32_t mean = average(total(0));
-  return {mean, average(total(rounded_quotient(mean, PlaneStats::kUnit)))};
+  return {mean, average(total(mean))};
 }
 
 inline constexpr int kWeightShift = 5;  // luma_log2_weight_denom
 inline constexpr int kNeutralWeight = 1 << kWeightShift;
 
-// The offset of explicit weighted prediction for a difference in the units of PlaneStats. Slice headers have
-// it in steps of 8-bit samples.
-inline int32_t weight_offset(int32_t difference, int depth_minus8) {
-  return std::clamp(rounded_quotient(difference, PlaneStats::kUnit << depth_minus8), -128, 127)
-         << depth_minus8;
-}
-
-// What gives the luma of a reference the mean and deviation of the picture.
-inline PredWeight luma_weight(const PlaneStats& picture, const PlaneStats& reference, int32_t largest_weight,
-                              int depth_minus8) {
+// What gives the luma of a reference the mean and deviation of the picture. The offset is in samples of the
+// plane; neither number is held within the limits of slice headers.
+inline PredWeight luma_weight(const PlaneStats& picture, const PlaneStats& reference,
+                              int32_t largest_weight = INT32_MAX) {
   int32_t weight = kNeutralWeight;
   if (reference.deviation != 0)
-    weight =
-        std::min(rounded_quotient(kNeutralWeight * picture.deviation, reference.deviation), largest_weight);
-  return {weight, weight_offset(picture.mean - reference.mean * weight / kNeutralWeight, depth_minus8)};
+    weight = (kNeutralWeight * picture.deviation + reference.deviation / 2) / reference.deviation;
+  weight = std::min(weight, largest_weight);
+  return {weight, rounded_quotient(kNeutralWeight * picture.mean - weight * reference.mean, kNeutralWeight)};
 }
 
 inline bool is_neutral(PredWeight w) {

@@ -102,7 +102,7 @@ void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
 
 bool SceneWindow::starts_from_black(const src_frame_c& current, const src_frame_c& next) const {
   const int32_t mbs = params_.mb_map.area;
-  const int32_t dark = 20 * PlaneStats::kUnit << params_.seq.bit_depth_luma_minus8;
+  const int32_t dark = 20 << params_.seq.bit_depth_luma_minus8;
   return current.sums.inter_cost < mbs && next.sums.inter_cost > mbs && current.luma.mean < dark;
 }
 

@@ -1,6 +1,7 @@
 #include "picture/dpb.h"
 
 #include <algorithm>
+#include <array>
 
 #include "bitstream/slice_header.h"
 #include "picture/ref_lists.h"
@@ -22,6 +23,19 @@ void* first_sample(AlignedVector<uint8_t>& plane, const PlaneGeometry& geometry,
   const ptrdiff_t rows = ptrdiff_t{geometry.margin} << !params.seq.frame_mbs_only_flag;
   return plane.data() +
          (rows * geometry.stride + geometry.margin) * static_cast<ptrdiff_t>(sample_size(params));
+}
+
+// The most entries that the macroblocks of a picture use, by list.
+using ActiveCounts = std::array<int, 2>;
+ActiveCounts active_counts(const EncPicture& picture) {
+  const InternalSettings& settings = picture.params->settings;
+  const ActiveCounts defaults = {picture.pps->num_ref_idx_l0_default_active_minus1 + 1,
+                                 picture.pps->num_ref_idx_l1_default_active_minus1 + 1};
+  if (picture.type == kPictureP || settings.ConstrainedME == 0) return defaults;
+  if (!picture.is_field()) return {1, 1};
+  const bool second_of_plain_b = picture.type == kPictureB && !picture.is(kPicFirstField);
+  if (second_of_plain_b && settings.BFramesCount == 2 && defaults == ActiveCounts{2, 1}) return {1, 2};
+  return {std::min(defaults[0], 2), std::min(defaults[1], 2)};
 }
 
 // Lets the picture unmark the frame whose frame_num is lower by `age`: as a whole, or both of its fields.
@@ -133,15 +147,12 @@ void CDPBQueue::build_lists(EncPicture& picture) {
   const RefListPair initial = initial_ref_lists(picture, references_, memory_);
   const RefListPair chosen = chosen_ref_lists(picture, references_, memory_);
   const bool field = picture.is_field();
-  const int defaults[2] = {picture.pps->num_ref_idx_l0_default_active_minus1 + 1,
-                           picture.pps->num_ref_idx_l1_default_active_minus1 + 1};
+  const ActiveCounts active = active_counts(picture);
   RefLists& lists = picture.refs[field];
   lists.candidates[0] = static_cast<uint8_t>(chosen.past);
   lists.candidates[1] = static_cast<uint8_t>(chosen.future);
   for (int l = 0; l < (picture.type == kPictureP ? 1 : 2); ++l) {
-    int count = std::min({defaults[l], static_cast<int>(chosen.list[l].size()), kMaxRefs});
-    if (picture.type != kPictureP && params_->settings.ConstrainedME != 0)
-      count = std::min(count, field ? 2 : 1);
+    const int count = std::min({active[l], static_cast<int>(chosen.list[l].size()), kMaxRefs});
     lists.count[l] = static_cast<uint8_t>(count);
     std::copy_n(chosen.list[l].begin(), count, lists.list[l]);
     picture.list_modified[l] = static_cast<int>(initial.list[l].size()) < count ||

@@ -150,7 +150,7 @@ double ABR_RC::SharedQscale(const EncPicture& picture) const {
 // Errors are hard to see there.
 bool ABR_RC::IsDarkAndMoving(const SourceFrame& frame) const {
   const AnalysisSums& sums = frame.sums;
-  return frame.luma.mean < (28 * PlaneStats::kUnit << params_->seq.bit_depth_luma_minus8) &&
+  return frame.luma.mean < (28 << params_->seq.bit_depth_luma_minus8) &&
          sums.still_mbs < 0.2 * (sums.intra_mbs + sums.inter_mbs) && cost_ / params_->mb_map.area > 250;
 }
 

@@ -1,11 +1,27 @@
 #include "picture/weighted_pred.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "inque/plane_stats.h"
 #include "pixel/kernels.h"
 
 namespace h264out {
+namespace {
+
+// Slice headers have offsets in steps of 8-bit samples.
+int32_t coded_offset(int32_t difference, int depth_minus8) {
+  return std::clamp(rounded_quotient(difference, 1 << depth_minus8), -128, 127) << depth_minus8;
+}
+
+PredWeight coded_luma_weight(const EncPicture& picture, const DpbPicture& reference) {
+  // A pair of weights may add up to 128 at most (8.4.2.3), and direct macroblocks use any pair.
+  const int32_t largest = picture.type == kPictureP ? INT32_MAX : 64;
+  const PredWeight exact = luma_weight(picture.source_stats[0], reference.stats[0], largest);
+  return {std::min(exact.weight, 127), coded_offset(exact.offset, picture.params->seq.bit_depth_luma_minus8)};
+}
+
+}  // namespace
 
 void WeightEstimator::measure(const Planes& planes, const CodingParams& params, bool field,
                               PlaneStats stats[3]) const {
@@ -29,11 +45,7 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
   const DpbPicture& reference = *picture.refs[picture.is_field()].list[list][index];
   WeightTables& weights = picture.weights;
   const bool fade = picture.source->type_request == kRequestWeighted;
-  // A pair of weights may add up to 128 at most (8.4.2.3), and direct macroblocks use any pair.
-  const PredWeight luma =
-      fade ? luma_weight(picture.source_stats[0], reference.stats[0], picture.type == kPictureP ? 127 : 64,
-                         params.seq.bit_depth_luma_minus8)
-           : PredWeight{kNeutralWeight, 0};
+  const PredWeight luma = fade ? coded_luma_weight(picture, reference) : PredWeight{kNeutralWeight, 0};
   weights.luma_weight[list][index] = static_cast<int16_t>(luma.weight);
   weights.luma_offset[list][index] = static_cast<int16_t>(luma.offset);
   if (!is_neutral(luma)) {
@@ -47,9 +59,9 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
   for (int c = 0; c < 2; ++c) {
     const int shift = params.seq.bit_depth_chroma_minus8;
     const PlaneStats &now = picture.source_stats[c + 1], &then = reference.stats[c + 1];
-    const bool grey = std::abs(now.mean - (128 * PlaneStats::kUnit << shift)) <= now.deviation;
+    const bool grey = std::abs(now.mean - (128 << shift)) <= now.deviation;
     const bool tinted = fade && params.seq.chroma_format_idc != 0 && (has_wide_samples(params) || !grey);
-    const int32_t offset = tinted ? weight_offset(now.mean - then.mean, shift) : 0;
+    const int32_t offset = tinted ? coded_offset(now.mean - then.mean, shift) : 0;
     weights.chroma_weight[c][list][index] = 1;
     weights.chroma_offset[c][list][index] = static_cast<int16_t>(offset);
     weights.used |= offset != 0;

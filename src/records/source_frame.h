@@ -44,7 +44,6 @@ inline Planes next_line(const Planes& planes, const CodingParams& params) {
 
 // Mean and mean absolute deviation of a plane.
 struct PlaneStats {
-  static constexpr int32_t kUnit = 16;  // for a step of the samples: slow fades change them by less
   int32_t mean = 0, deviation = 0;
 };
 

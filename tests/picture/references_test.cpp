@@ -158,16 +158,14 @@ TEST(References, LeaveBeforeTheirNumberComesAgain) {
     }
 }
 
-TEST(References, NearestPicturesComeFirst) {
-  InternalSettings settings = quick_settings();
-  settings.BFramesCount = 3;
-  settings.BFramesReference = 1;
+// The lists of all pictures in coding order: frames by their place in display order, fields by order count.
+std::string lists_of(const InternalSettings& settings, int frames) {
   const auto params = coding_params(settings);
   QueueUnderTest source(params);
   CEncQueue queue(params, *source.queue, 2, std::pmr::get_default_resource());
   CDPBQueue dpb(params, 1, cpu_level(0), std::pmr::get_default_resource());
   TestPicture frame;
-  for (int i = 0; i < 9; ++i) source.queue->PutFrame(frame.request);
+  for (int i = 0; i < frames; ++i) source.queue->PutFrame(frame.request);
   source.queue->Flush();
 
   std::string lists;
@@ -175,18 +173,39 @@ TEST(References, NearestPicturesComeFirst) {
     EncPicture& picture = *queue.NextPicture();
     picture.recon = dpb.GetPictureBuffer(picture);
     dpb.PreparePicture(picture);
-    lists += std::to_string(picture.poc / 2) + ":";
+    const bool field = picture.is_field();
+    const auto name = [&](int32_t poc) { return std::to_string(field ? poc : poc / 2); };
+    lists += name(picture.poc) + ":";
     for (int l = 0; l < 2; ++l) {
-      for (int i = 0; i < picture.refs[0].count[l]; ++i)
-        lists += " " + std::to_string(picture.refs[0].list[l][i]->poc / 2);
+      for (int i = 0; i < picture.refs[field].count[l]; ++i)
+        lists += " " + name(picture.refs[field].list[l][i]->poc);
       lists += l == 0 ? " |" : "\n";
     }
     dpb.StorePicture(picture);
     queue.ReleasePicture(&picture);
   }
-  EXPECT_EQ(lists,
+  return lists;
+}
+
+TEST(References, NearestPicturesComeFirst) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 3;
+  settings.BFramesReference = 1;
+  EXPECT_EQ(lists_of(settings, 9),
             "0: |\n4: 0 |\n2: 0 | 4 0\n1: 0 | 2 4 0\n3: 2 0 | 4 2 0\n"
             "8: 4 0 |\n6: 4 0 | 8 4 0\n5: 4 | 6 8 4\n7: 6 4 | 8 6 4\n");
+}
+
+// The second field of a B frame looks forward where the first looks back.
+TEST(References, OfBFieldsAreFewWhenConstrained) {
+  InternalSettings settings = quick_settings();
+  settings.InterlaceMode = 1;
+  settings.BFramesCount = 2;
+  settings.ConstrainedME = 1;
+  settings.MaxL0Active = 1;
+  settings.MaxL1Active = 0;
+  EXPECT_EQ(lists_of(settings, 4),
+            "0: |\n1: 0 |\n6: 0 1 |\n7: 1 6 |\n2: 0 1 | 6\n3: 1 | 7 6\n4: 0 1 | 6\n5: 1 | 7 6\n");
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ class SimulatedEncoder {
       const SrcPictureInfo frame = info(i);
       source.type = frame.type;
       source.sums = frame.sums;
-      source.luma.mean = brightness * PlaneStats::kUnit;
+      source.luma.mean = brightness;
       for (size_t next = i + 1; next < std::min(i + 50, costs.size()); ++next)
         source.following.push_back(info(next));
       source.more_follow = costs.size() - i > 50;

@@ -330,7 +330,7 @@ TEST(Macroblocks, AreAllSkippedWhenTheBufferStarves) {
                    kTwoB + structure)) {
       if (!std::all_of(picture.mbs.begin(), picture.mbs.end(), is_skipped)) continue;
       skipped.insert(picture.type);
-      EXPECT_LT(picture.bytes, 30u);
+      EXPECT_LT(picture.bytes, 40u);  // also with a table of weights
     }
     EXPECT_EQ(skipped, (std::set{kSliceP, kSliceB})) << structure;
   }

@@ -45,7 +45,7 @@ std::vector<AccessUnit> code(const Rate& before, const Rate& after, int32_t para
     session.put(SmallPicture(i / stretch % 2 == 0 ? 0 : static_cast<uint32_t>(i), 0));
   }
   session.done();
-  return read_access_units({session.stream.bytes.begin(), session.stream.bytes.end()});
+  return read_access_units(trace_units({session.stream.bytes.begin(), session.stream.bytes.end()}));
 }
 
 void expect_announced(const AccessUnit& unit, const Rate& rate) {
