@@ -2,6 +2,7 @@
 #include <h264out/h264out.h>
 
 #include <cstring>
+#include <exception>
 
 #include "api/instance.h"
 #include "api/product_info.h"
@@ -54,14 +55,18 @@ void h264OutVideoPerformance(EncoderSettings* settings, void*, int32_t level, vo
 
 EncoderInstance* h264OutVideoNew(HostGetRc get_rc, const EncoderSettings* settings) {
   if (settings == nullptr) return nullptr;
+  const HostCallbacks host(get_rc);
+  const char* part = "encoder engine";  // that is being made
   try {
     const FloatModeGuard mode;
-    const HostCallbacks host(get_rc);
     HostMemory memory(host.malloc, host.free);
     Owned<EncoderInstance> encoder = make_owned<EncoderInstance>(&memory, host, memory);
+    part = "settings instance";
     // The host frees it with another copy of the memory.
     return encoder->configure(*settings) ? encoder.release() : nullptr;
-  } catch (...) {
+  } catch (const std::exception& error) {
+    host.err_printf("H.264 Encoder Error: %s", error.what());
+    host.dbg_printf(nullptr, 1, "H.264/AVC: \t \t failed to create %s.", part);
     return nullptr;
   }
 }

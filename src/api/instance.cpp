@@ -1,6 +1,7 @@
 #include "api/instance.h"
 
 #include <algorithm>
+#include <exception>
 #include <optional>
 #include <string>
 
@@ -122,6 +123,16 @@ bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* re
   frame_options_ = {};
   flushed_ = false;
 
+  try {
+    if (start_session(output, options, records)) return true;
+  } catch (const std::exception& error) {
+    host_.err_printf("H.264 Encoder Error: %s", error.what());
+  }
+  debug("H.264/AVC: \t \t failed.");
+  return false;
+}
+
+bool EncoderInstance::start_session(ByteStream& output, uint32_t options, void* const* records) {
   InternalSettings settings = engine_.GetSettings();
   std::copy(std::begin(kVersion), std::end(kVersion), settings.VersionText.begin());
   OptionRecords reader(options, records);
@@ -129,11 +140,8 @@ bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* re
   reader.take(H264OUT_INIT_CHAPTERS, chapters_);
 
   output_.begin(output, settings);
-  if (engine_.SetSettings(settings, engine_.GetFrameInfo()) &&
-      engine_.Start(output_, multipass_.statistics()))
-    return true;
-  debug("H.264/AVC: \t \t failed.");
-  return false;
+  return engine_.SetSettings(settings, engine_.GetFrameInfo()) &&
+         engine_.Start(output_, multipass_.statistics());
 }
 
 bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* const* records) {

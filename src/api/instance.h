@@ -33,6 +33,7 @@ struct EncoderInstance {
   h264out::EncoderStatistics statistics() const { return engine_.GetStatistics(); }
 
  private:
+  bool start_session(ByteStream& output, uint32_t options, void* const* records);
   // Hands the engine the parameter set of the configuration module. False: there is none.
   bool take_param_set(const EncoderSettings& settings);
   void warn_of_preview_format() const;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <iterator>
+#include <new>
 #include <vector>
 
 namespace h264out {
@@ -97,7 +98,13 @@ bool Multipass::begin(OptionRecords& options, const HostCallbacks& host, Interna
   const bool by_file = pass == H264OUT_INIT_PASS_BY_FILE;
   if (by_file) std::copy(std::begin(kStatisticsFile), std::end(kStatisticsFile), settings.StatFile.begin());
   settings.Pass = kFirstPass;
-  if (pass != H264OUT_INIT_FIRST_PASS && statistics_->read()) settings.Pass = kSecondPass;
+  try {
+    if (pass != H264OUT_INIT_FIRST_PASS && statistics_->read()) settings.Pass = kSecondPass;
+  } catch (const std::bad_alloc&) {
+    host.err_printf("H.264/AVC Error: Memory for statistics input buffer can not be allocated.");
+    statistics_.reset();
+    return false;
+  }
   if (statistics_->damaged())
     host.err_printf("H.264/AVC Error: The statistics of the first pass are damaged.");
   if (pass == H264OUT_INIT_SECOND_PASS && settings.Pass == kFirstPass)

@@ -27,7 +27,7 @@ CscFrameDesc describe(const PreviewPicture& picture) {
 }
 
 // The converter knows one depth for all planes. Those that have fewer bits are replaced by copies in `room`
-// that have as many as the others. False: there is no memory for them, which must not cost the picture.
+// that have as many as the others. False: there is no memory for them.
 bool equalise_depths(CscFrameDesc& frame, const CodingParams& params, std::pmr::vector<uint16_t>& room) {
   const int32_t shift = params.settings.BitDepthChroma - params.settings.BitDepthLuma;
   if (shift == 0) return true;
@@ -100,8 +100,11 @@ bool PreviewWriter::convert(const PreviewPicture& picture, const PreviewFrame& p
     target.line_size[i] = preview.line_size[i];
   }
   CscFrameDesc destination;
-  if (converter_ != nullptr && csc_frame_from_fourcc(destination, target) == CscResult::kOk &&
-      equalise_depths(source, *picture.params, deepened_)) {
+  if (!equalise_depths(source, *picture.params, deepened_)) {  // which must not cost the picture
+    host_.wrn_printf("No encoder preview available.");
+    return false;
+  }
+  if (converter_ != nullptr && csc_frame_from_fourcc(destination, target) == CscResult::kOk) {
     set_ranges(source, destination, *code);
     if (csc_convert(*converter_, destination, source, {}) == CscResult::kOk) return true;
   }

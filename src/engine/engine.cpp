@@ -4,6 +4,7 @@
 
 #include "bitstream/composer.h"
 #include "bitstream/parameter_sets.h"
+#include "engine/encode_summary.h"
 #include "engine/given_access_unit.h"
 #include "engine/picture_coder.h"
 #include "runtime/cpu.h"
@@ -203,6 +204,12 @@ std::pmr::vector<uint8_t> CVideoEncoderAVC::GetParSets() const {
 
 EncoderStatistics CVideoEncoderAVC::GetStatistics() const {
   return run_ ? run_->reporter.statistics() : last_statistics_;
+}
+
+bool CVideoEncoderAVC::PrintQualitySummary(std::FILE* file) const {
+  if (file == nullptr) return false;
+  rt_print_encode_summary(*file, GetStatistics(), settings_.PrintProgress, 0);
+  return true;
 }
 
 }  // namespace h264out

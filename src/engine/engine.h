@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
 #include <memory>
 #include <memory_resource>
 #include <span>
@@ -68,6 +69,9 @@ class CVideoEncoderAVC {
   std::pmr::vector<uint8_t> GetParSets() const;
 
   EncoderStatistics GetStatistics() const;
+  // Writes the statistics as text, in the form that PrintProgress asks for. No exported function does this;
+  // it serves programs that link the engine. False without a file.
+  bool PrintQualitySummary(std::FILE* file) const;
 
  private:
   struct Run;

@@ -67,6 +67,7 @@ void PictureReporter::add_picture(const EncPictureJob& job, int32_t parallel_pic
   s.min_qp = picture.min_mb_qp;
   s.max_qp = picture.max_mb_qp;
   s.avg_qp = picture.avg_qp;
+  s.qp_sum += picture.avg_qp;
 
   QpGroup& group = s.qp_groups[picture.type];
   group.min_qp = group.count == 0 ? picture.min_mb_qp : std::min(group.min_qp, picture.min_mb_qp);
@@ -100,6 +101,11 @@ void PictureReporter::measure_quality(const EncPicture& picture) {
   };
   set_psnr(statistics_.picture_psnr, planes, all);
   set_psnr(statistics_.run_psnr, run_, all_of_run);
+  const double pictures = static_cast<double>(run_[0].planes);
+  for (double QualityFigures::*plane : {&QualityFigures::y, &QualityFigures::u, &QualityFigures::v}) {
+    psnr_sum_.*plane += statistics_.picture_psnr.*plane;
+    statistics_.average_psnr.*plane = psnr_sum_.*plane / pictures;
+  }
   statistics_.picture_ssim.y = planes[0].ssim();
   statistics_.run_ssim.y = run_[0].ssim();
 }

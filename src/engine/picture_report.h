@@ -42,6 +42,7 @@ class PictureReporter {
   QualityMonitor monitor_;
 
   PlaneErrors run_[3], alpha_run_;  // since Start
+  QualityFigures psnr_sum_;         // of all pictures
 
   mutable std::mutex mutex_;
   EncoderStatistics statistics_;

@@ -32,9 +32,11 @@ struct EncoderStatistics {
   uint32_t removal_delay = 0;                        // cpb_removal_delay of the last picture
   uint64_t filler_bytes = 0;
   QualityFigures picture_psnr, run_psnr;
+  QualityFigures average_psnr;            // mean of the pictures' figures, for Y, U and V
   QualityFigures picture_ssim, run_ssim;  // luma and alpha only
   uint32_t min_qp = 0, max_qp = 0;        // macroblocks of the last picture
   double avg_qp = 0;
+  double qp_sum = 0;     // of the pictures' averages
   QpGroup qp_groups[4];  // by PictureType
 };
 

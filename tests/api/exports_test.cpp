@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -37,15 +38,33 @@ void counting_free(void* block) {
 
 void print_nothing(const char*, ...) {}
 
+std::string formatted(const char* format, va_list arguments) {
+  char line[512];
+  std::vsnprintf(line, sizeof line, format, arguments);
+  return line;
+}
+
 std::string information;
 
 void keep_information(const char* format, ...) {
-  char line[512];
   va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(line, sizeof line, format, arguments);
+  information += formatted(format, arguments);
   va_end(arguments);
-  information += line;
+}
+
+// What the host hears of failures.
+std::string complaints;
+std::mutex complaints_mutex;
+
+void keep_failure(EncoderInstance*, int32_t, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string line = formatted(format, arguments);
+  va_end(arguments);
+  if (line.find("failed") == std::string::npos) return;
+  const std::lock_guard lock(complaints_mutex);
+  complaints += line;
 }
 
 HostFunction get_rc(const char* name) {
@@ -54,7 +73,7 @@ HostFunction get_rc(const char* name) {
   if (wanted == "free") return reinterpret_cast<HostFunction>(counting_free);
   if (wanted == "inf_printf" || wanted == "err_printf")
     return reinterpret_cast<HostFunction>(keep_information);
-  if (wanted == "dbg_printf") return nullptr;
+  if (wanted == "dbg_printf") return reinterpret_cast<HostFunction>(keep_failure);
   return reinterpret_cast<HostFunction>(print_nothing);
 }
 
@@ -158,8 +177,12 @@ TEST_F(Exports, SurviveAHostWithoutMemory) {
   bool whole = false;
   for (int mallocs = 0; !whole; ++mallocs) {
     mallocs_left = mallocs;
+    complaints.clear();
     const Encoder encoder = make_encoder(settings);
-    if (!encoder || h264OutVideoInit(encoder.get(), &stream_, 0, nullptr) != H264OUT_OK) continue;
+    if (!encoder || h264OutVideoInit(encoder.get(), &stream_, 0, nullptr) != H264OUT_OK) {
+      EXPECT_NE(complaints, "") << mallocs << " blocks";
+      continue;
+    }
     stream_.messages.clear();
     size_t accepted = 0;
     for (int i = 0; i < 4; ++i) accepted += put_frame(encoder, i) == H264OUT_OK;

@@ -37,6 +37,9 @@ std::string errors;
 void record_error(const char* format, ...) {
   errors += format;
 }
+HostFunction host_with_errors(const char* name) {
+  return name == std::string("err_printf") ? reinterpret_cast<HostFunction>(record_error) : nullptr;
+}
 
 class MultipassTest : public testing::Test {
  protected:
@@ -111,11 +114,7 @@ TEST_F(MultipassTest, SecondPassWithoutStatisticsBecomesTheFirst) {
 
 TEST_F(MultipassTest, DamagedStatisticsAreRefusedWithAMessage) {
   errors.clear();
-  const HostCallbacks host(
-      [](const char* name) {
-        return name == std::string("err_printf") ? reinterpret_cast<HostFunction>(record_error) : nullptr;
-      },
-      HostCallbacks::MissingPrinters::kAreSilent);
+  const HostCallbacks host(host_with_errors, HostCallbacks::MissingPrinters::kAreSilent);
   begin(H264OUT_INIT_FIRST_PASS);
   add_pictures(3);
   multipass_.end(host_, settings_);
@@ -125,6 +124,17 @@ TEST_F(MultipassTest, DamagedStatisticsAreRefusedWithAMessage) {
   multipass_.begin(reader, host, settings_);
   EXPECT_EQ(settings_.Pass, 1);
   EXPECT_NE(errors.find("damaged"), std::string::npos) << errors;
+}
+
+TEST_F(MultipassTest, StatisticsThatFindNoMemoryFailTheSession) {
+  errors.clear();
+  HostMemory full([](size_t) -> void* { return nullptr; }, std::free);
+  const HostCallbacks host(host_with_errors, HostCallbacks::MissingPrinters::kAreSilent);
+  stream_.stored = std::string(100, 'x');
+  void* const records[] = {&stream_};
+  OptionRecords reader(H264OUT_INIT_SECOND_PASS, records);
+  EXPECT_FALSE(Multipass(&full).begin(reader, host, settings_));
+  EXPECT_NE(errors.find("Memory for statistics input buffer"), std::string::npos) << errors;
 }
 
 TEST_F(MultipassTest, ConstantQuantisersNeedNone) {

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+
+#include "engine/statistics.h"
+
+namespace h264out {
+
+// Writes the statistics of a run as text: one line of progress if `mode` is 2 or more, else a closing summary
+// with `number` in its first line. Reached through CVideoEncoderAVC::PrintQualitySummary alone, which no
+// exported function calls.
+void rt_print_encode_summary(std::FILE& file, const EncoderStatistics& statistics, int32_t mode,
+                             int32_t number);
+
+}  // namespace h264out
