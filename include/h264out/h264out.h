@@ -116,7 +116,11 @@ H264OUT_API int32_t h264OutVideoUpdateSettings(EncoderInstance* encoder, const E
 H264OUT_API int32_t h264OutVideoFlush(EncoderInstance* encoder, int32_t abort);
 
 /* Flushes, ends the stream and the session, and prints a summary. With `abort` not 0 frames that are
-   not coded yet are dropped. */
+   not coded yet are dropped.
+
+   A picture that breaks the buffer or a limit of its size at every quantiser is delivered all the same,
+   and no function fails for it. "wrn_printf" gets a warning with the number of the first such picture and
+   the reason, and here another one with their count. */
 H264OUT_API int32_t h264OutVideoDone(EncoderInstance* encoder, int32_t abort);
 
 /* ---- Questions ---- */

@@ -187,6 +187,7 @@ bool CVideoEncoderAVC::FinishStream() {
 void CVideoEncoderAVC::Stop() {
   if (!run_) return;
   run_->stop();  // the callback may still ask for statistics
+  run_->coder.sum_up_warnings();
   last_statistics_ = run_->reporter.statistics();
   run_.reset();
   state_ = kStopped;

@@ -5,7 +5,6 @@
 #include "deblock/deblock.h"
 #include "engine/access_unit.h"
 #include "engine/given_access_unit.h"
-#include "engine/size_gate.h"
 #include "picture/qp_map.h"
 #include "runtime/clock.h"
 #include "settings/video_types.h"
@@ -16,6 +15,13 @@ namespace {
 // Room in every access unit that the format wants to be left to others.
 int32_t reserved_bits(const CodingParams& params) {
   return video_type_has(params.settings.VideoType, kTypeReservedBits) ? 48 : 0;
+}
+
+// The analysis knows only the sum of a slice's bits, not how macroblock headers and residuals share it.
+RcSliceStats estimated_stats(const SliceReport& report) {
+  RcSliceStats stats = report.analysis;
+  stats.residual_bits = static_cast<uint32_t>(report.bits);
+  return stats;
 }
 
 }  // namespace
@@ -29,6 +35,7 @@ PictureCoder::PictureCoder(const Setup& setup)
       composer_(setup.memory),
       committed_(RateControl::create(params_, setup.stats, setup.memory)),
       planning_(committed_->clone(setup.memory)),
+      warnings_(setup.host),
       jobs_(setup.memory),
       in_flight_(setup.memory) {
   for (int i = 0; i < setup.parallel_pictures; ++i)
@@ -164,7 +171,7 @@ void PictureCoder::replay(const EncPictureJob& j) {
   if (!j.picture->source->given_access_unit.empty()) return;
   planning_->StartPicture(*j.picture, true);
   planning_->ResetPictureStats(j.qp);
-  for (const auto& slice : j.slices) planning_->AddSliceStats(slice->report().analysis);
+  for (const auto& slice : j.slices) planning_->AddSliceStats(estimated_stats(slice->report()));
   planning_->EndPicture(*j.picture, estimated_size(j), false);
 }
 
@@ -195,7 +202,7 @@ LoopServices::Verdict PictureCoder::judge_estimate(int slot) {
   for (size_t i = 0; i < j.slices.size(); ++i) {
     const SliceReport& report = j.slices[i]->report();
     j.slice_info[i] = j.slices[i]->info();
-    planning_->AddSliceStats(report.analysis);
+    planning_->AddSliceStats(estimated_stats(report));
     bits += report.bits;
     qp_sum += report.analysis.qp_sum;
     picture.largest_slice_bits = std::max(picture.largest_slice_bits, report.bits);
@@ -273,6 +280,7 @@ LoopServices::Verdict PictureCoder::judge_size(int slot) {
 
   size.total_bits = unit_bits + j.committed_checks.extra_bits;
   committed_->EndPicture(picture, size, true);
+  warnings_.check(*committed_, picture, size);
   finish_access_unit(j, *committed_);
   return verdict;
 }

@@ -14,6 +14,7 @@
 #include "engine/picture_loop.h"
 #include "engine/picture_report.h"
 #include "engine/settings_changes.h"
+#include "engine/size_gate.h"
 #include "picture/dpb.h"
 #include "picture/enc_queue.h"
 #include "picture/rate_control.h"
@@ -45,6 +46,7 @@ class PictureCoder final : public LoopServices {
   // the loop has ended.
   void wait_until_drained();
   void loop_has_ended();
+  void sum_up_warnings() const { warnings_.sum_up(); }  // when the loop has ended
 
   Fetched fetch(int slot) override;
   bool input_ended() override;
@@ -79,6 +81,7 @@ class PictureCoder final : public LoopServices {
   CDPBQueue dpb_;
   CComposer composer_;
   Owned<RateControl> committed_, planning_;
+  LimitWarnings warnings_;
   std::pmr::vector<Owned<EncPictureJob>> jobs_;
   std::pmr::deque<int> in_flight_;  // slots, oldest picture first
   bool second_field_next_ = false;

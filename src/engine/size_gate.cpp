@@ -7,7 +7,8 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& pi
   using enum LoopServices::Verdict;
   const int32_t coded_qp = qp;
   checks.excess = controller.CheckPictureSize(picture, size);
-  if (checks.excess != 0) controller.ReencodeStep(qp, size, checks);
+  checks.qp_rose |= picture.skip_picture;  // a lower QP adds nothing to it, only padding does
+  if (checks.excess != 0) controller.ReencodeStep(picture, qp, size, checks);
 
   const int32_t new_qp = qp;
   qp = coded_qp;
@@ -28,6 +29,18 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& pi
   checks.qp_rose |= new_qp > coded_qp;
   qp = new_qp;
   return kCodeAgain;
+}
+
+void LimitWarnings::check(const RateControl& committed, const EncPicture& picture, const PictureSize& size) {
+  const char* const reason = committed.BrokenLimit(picture, size);
+  if (!reason || count_++ > 0) return;
+  host_.wrn_printf("H.264/AVC Warning: a limit of the stream is broken from picture %d on: %s.",
+                   picture.display_number / 2, reason);
+}
+
+void LimitWarnings::sum_up() const {
+  if (count_ > 0)
+    host_.wrn_printf("H.264/AVC Warning: coded pictures that break a limit of the stream: %d.", count_);
 }
 
 }  // namespace h264out

@@ -126,21 +126,27 @@ double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType
                                int32_t distance) const {
   if (!enabled_ || type == kPictureI) return qscale;
   const auto size = static_cast<double>(cpb_size_), fullness = static_cast<double>(fullness_);
-  const bool has_target = target_fullness_ > 0;
+  const double target = ending_ ? static_cast<double>(target_fullness_) : 0;
+  const bool has_target = target > 0;
   double q = qscale;
+  // A constant rate is about to overflow.
   if (cbr_ && fullness > 0.75 * size) q /= std::min(fullness / (0.75 * size), 1.5);
   const double least = q;
+  // Predictions are uncertain, so a picture shall stay a quarter below its limit.
   const double largest = max_picture_bits_[type];
   if (largest > 0 && predicted_bits > 0.75 * largest) q *= 1.5 * predicted_bits / largest;
   if (!planned) {
+    // Coarser, up to twice, the further the buffer is below its half.
     if (fullness < 0.5 * size) q /= std::max(2 * fullness / size, 0.5);
-    const double room =
-        std::max(fullness - std::max(0.25 * size, static_cast<double>(target_fullness_)), 1.0);
+    // A quarter of the buffer stays in reserve, or what is wanted at the end.
+    const double room = std::max(fullness - std::max(0.25 * size, target), 1.0);
     const double bits = least * predicted_bits / q;
     q *= std::clamp(bits / room, 1.0, has_target ? 4.0 : 1.5);
+    // A picture that takes less than half of what arrives meanwhile need not be coarser.
     const double arriving = rate() / tick_rate_;
     if (bits < 0.5 * arriving) q *= 2 * bits / arriving;
   }
+  // At most 1.75 times in all; behind an I picture less, since quality would visibly jump.
   double ceiling = 1.75;
   if (has_target)
     ceiling = 5;

@@ -56,6 +56,10 @@ class HRD_State {
   double GetFullnessRatio() const { return static_cast<double>(fullness_) / static_cast<double>(cpb_size_); }
   int64_t GetTargetFullness() const { return target_fullness_; }
   void SetTargetFullness(int64_t bits) { target_fullness_ = std::min(bits, cpb_size_); }
+  // The fullness that is wanted at the end counts for scales in the last frames only. Before, it would keep
+  // the stream far below its rate.
+  static constexpr int32_t kApproach = 100;
+  void SetFramesLeft(int32_t frames) { ending_ = frames <= kApproach; }
   int64_t GetFillerBits() const { return filler_bits_; }    // due behind the last picture
   int64_t GetDeficitBits() const { return deficit_bits_; }  // that the last picture had too many
   double GetFullTime() const { return static_cast<double>(cpb_size_) / rate(); }
@@ -76,6 +80,7 @@ class HRD_State {
   double tick_rate_;
   int64_t cpb_size_ = 0, bit_rate_ = 0;
   int64_t target_fullness_ = 0;
+  bool ending_ = false;
   uint32_t max_initial_delay_ = 0;    // 90 kHz units
   int32_t max_picture_bits_[4] = {};  // by PictureType; 0: no limit
 

@@ -43,7 +43,9 @@ RateControl::RateControl(std::shared_ptr<const CodingParams> params)
 
 int32_t RateControl::StartPicture(const EncPicture& picture, bool replay) {
   started_ = true;
-  if (picture.source->fullness_target >= 0) hrd_.SetTargetFullness(picture.source->fullness_target);
+  const SourceFrame& frame = *picture.source;
+  if (frame.fullness_target >= 0) hrd_.SetTargetFullness(frame.fullness_target);
+  hrd_.SetFramesLeft(frame.more_follow ? INT32_MAX : 1 + static_cast<int32_t>(frame.following.size()));
   if (observed_ != picture.coding_number) Observe(picture);
   observed_ = picture.coding_number;
   return DecideQp(picture, replay);
@@ -69,8 +71,7 @@ int32_t RateControl::average_qp(const EncPicture& picture) const {
 
 int32_t RateControl::CheckPictureSize(const EncPicture& picture, const PictureSize& size) const {
   int64_t excess = std::max(format_excess(picture, size), buffer_excess(picture, size));
-  const int32_t smallest = settings().MinFrameSize[static_cast<size_t>(picture.type)];
-  if (excess == 0 && size.total_bits < smallest) excess = size.total_bits - smallest;
+  if (excess == 0) excess = std::min<int64_t>(size.total_bits - smallest_size(picture), 0);
   return static_cast<int32_t>(std::min<int64_t>(excess, INT32_MAX));
 }
 
@@ -91,25 +92,36 @@ int64_t RateControl::format_excess(const EncPicture& picture, const PictureSize&
 int64_t RateControl::buffer_excess(const EncPicture& picture, const PictureSize& size) const {
   if (!hrd_.IsEnabled()) return 0;
   // Towards the end of the stream ever more of the fullness that is wanted there.
-  constexpr int32_t kApproach = 100;
-  const bool ending = !size.more_follow && size.frames_known < kApproach;
+  const bool ending = !size.more_follow && size.frames_known < HRD_State::kApproach;
   const int64_t margin = ending ? hrd_.GetTargetFullness() / (size.frames_known + 1) : 0;
   HRD_State after = hrd_;
   after.UpdatePicture(RemovalTime::of(picture), size.total_bits, margin);
+  return std::max(after.GetDeficitBits(), level_excess(picture, size, after.GetTimeBetweenRemovals()));
+}
 
-  // The time since the picture before limits the size, too (A.3.1).
+// The time since the picture before limits the size, too (A.3.1).
+int64_t RateControl::level_excess(const EncPicture& picture, const PictureSize& size, double time) const {
   const LevelLimitsRow& level = *params_->level_row;
   const int32_t min_cr =
       std::max(level.MinCR, video_type_min_cr(settings().VideoType, level.level_idc, params_->frame.Height));
-  double mbs = level.MaxMBPS * after.GetTimeBetweenRemovals();
+  double mbs = level.MaxMBPS * time;
   if (picture.coding_number == 0)
     mbs = std::max(static_cast<double>(params_->mb_map.area >> picture.is_field()),
                    level.MaxMBPS / (picture.is_field() ? 344.0 : 172.0));
-  const auto largest = static_cast<int64_t>(8 * 384 * mbs / min_cr);
-  return std::max({after.GetDeficitBits(), size.total_bits - largest, int64_t{0}});
+  return std::max<int64_t>(size.total_bits - static_cast<int64_t>(8 * 384 * mbs / min_cr), 0);
 }
 
-void RateControl::ReencodeStep(int32_t& qp, const PictureSize& size, SizeChecks& checks) const {
+const char* RateControl::BrokenLimit(const EncPicture& picture, const PictureSize& size) const {
+  if (hrd_.IsEnabled() && hrd_.GetFullnessBits() < 0) return "the buffer runs empty";
+  if (format_excess(picture, size) > 0) return "it is larger than the settings or the format allow";
+  if (hrd_.IsEnabled() && level_excess(picture, size, hrd_.GetTimeBetweenRemovals()) > 0)
+    return "it is larger than the level allows";
+  if (size.total_bits < smallest_size(picture)) return "the buffer has no room for its smallest size";
+  return nullptr;
+}
+
+void RateControl::ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
+                               SizeChecks& checks) const {
   const bool live = settings().LiveMode != 0;
   if (checks.excess > 0) {
     if (qp >= kMaxQp) {
@@ -128,7 +140,11 @@ void RateControl::ReencodeStep(int32_t& qp, const PictureSize& size, SizeChecks&
       checks.excess = 1;
     } else {
       const int32_t missing_bytes = (-1 - checks.excess) / 8 + 1;
-      checks.extra_bits = std::max(checks.extra_bits + missing_bytes * 8, kSmallestFiller);
+      const int32_t padding = std::max(checks.extra_bits + missing_bytes * 8, kSmallestFiller);
+      PictureSize padded = size;
+      padded.total_bits += padding - checks.extra_bits;
+      const int64_t fitting = (padding - buffer_excess(picture, padded)) & ~int64_t{7};
+      if (fitting >= kSmallestFiller) checks.extra_bits = static_cast<int32_t>(fitting);
     }
   }
 }

@@ -57,11 +57,15 @@ class RateControl {
   // Bits over the picture's limits, 0 if it fits, negative if it is too small.
   virtual int32_t CheckPictureSize(const EncPicture& picture, const PictureSize& size) const;
   // After a check that found checks.excess: changes the QP (52: none fits) or the padding. The picture has to
-  // be coded again at the new QP if the excess is above 0 afterwards.
-  virtual void ReencodeStep(int32_t& qp, const PictureSize& size, SizeChecks& checks) const;
+  // be coded again at the new QP if the excess is above 0 afterwards. Padding never empties the buffer.
+  virtual void ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
+                            SizeChecks& checks) const;
 
   // `committed`: the size is the real one, and the picture's record can be kept.
   virtual void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed);
+
+  // What is wrong with the picture that has just ended, though nothing was left to try; null: nothing.
+  const char* BrokenLimit(const EncPicture& picture, const PictureSize& size) const;
 
   virtual Owned<RateControl> clone(std::pmr::memory_resource* memory) const = 0;
   virtual void CopyState(const RateControl& other) = 0;  // of the same class
@@ -91,14 +95,19 @@ class RateControl {
   virtual int32_t DecideQp(const EncPicture& picture, bool replay) = 0;
 
   int32_t average_qp(const EncPicture& picture) const;  // of the current pass's macroblocks
+  // Bits over what the format, the settings and the level allow a picture, whatever the buffer holds.
+  virtual int64_t format_excess(const EncPicture& picture, const PictureSize& size) const;
 
   std::shared_ptr<const CodingParams> params_;
   HRD_State hrd_;
   RcSliceStats sums_;  // of the current pass
 
  private:
-  int64_t format_excess(const EncPicture& picture, const PictureSize& size) const;
+  int32_t smallest_size(const EncPicture& picture) const {
+    return settings().MinFrameSize[static_cast<size_t>(picture.type)];
+  }
   int64_t buffer_excess(const EncPicture& picture, const PictureSize& size) const;
+  int64_t level_excess(const EncPicture& picture, const PictureSize& size, double time) const;
 
   int64_t observed_ = -1;  // coding number of the last picture
   bool started_ = false;

@@ -217,7 +217,10 @@ class ClampPass {
     if (s_.SliceArgument > 1) average /= s_.SliceArgument;
     const int64_t smallest_slice = s_.MaxSliceSize > 0 ? average + average / 4 : 0;
     clamp(s_.MaxSliceSize, smallest_slice, INT32_MAX);
-    for (int32_t& size : s_.MaxFrameSize) clamp(size, 0, s_.CpbSize);
+    for (size_t type = 0; type < s_.MaxFrameSize.size(); ++type) {
+      clamp(s_.MaxFrameSize[type], 0, s_.CpbSize);
+      clamp(s_.MinFrameSize[type], 0, s_.MaxFrameSize[type]);
+    }
     if (s_.VBVPreview != 0) {
       s_.Buffering = std::max(s_.Buffering, 3);
       s_.EncodingBuffering = std::max(s_.EncodingBuffering, 2);

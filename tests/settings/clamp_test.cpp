@@ -87,6 +87,15 @@ TEST(Clamp, BoundsFollowOtherSettings) {
   }
 }
 
+// A picture would be padded to its smallest size, whatever that takes.
+TEST(Clamp, SmallestPicturesAreNoLargerThanTheLargest) {
+  const auto limits = settled([](auto& s) {
+    s.MaxFrameSize = {0, 5000, 5000, INT32_MAX};
+    s.MinFrameSize = {INT32_MAX, INT32_MAX, 4000, INT32_MAX};
+  });
+  EXPECT_EQ(limits.MinFrameSize, (Ints<4>{0, 5000, 4000, limits.CpbSize}));
+}
+
 // Progressive, 25 frames a second, constant QP, whole search range.
 InternalSettings plain(const Edit& edit = [](auto&) {}) {
   return settled([&](InternalSettings& s) {
