@@ -35,9 +35,14 @@ inline double clamp_qscale(PictureType type, double qscale, const InternalSettin
   return std::clamp(qscale, qscale_from_qp(type, settings.QuantMin), qscale_from_qp(type, settings.QuantMax));
 }
 
-// For the scale of I pictures, where they shall not stand out from the others.
-inline double pulse_factor(const InternalSettings& settings) {
-  return settings.PulseReduction != 0 ? 1 / 0.6 : 1;
+// By PulseReduction, which keeps I pictures from standing out against the others; 0: it asks for nothing.
+inline double intra_weight_factor(const InternalSettings& settings) {
+  return settings.PulseReduction != 0 ? 0.25 + 0.03 * settings.PulseReduction : 0;
+}
+// For the scale of I pictures.
+inline double pulse_divisor(const InternalSettings& settings) {
+  const double factor = intra_weight_factor(settings);
+  return factor > 0 ? std::clamp(factor, 0.6, 1.25) : 1;
 }
 
 // Frames from one I picture to the next.
@@ -54,18 +59,6 @@ struct RunningAverage {
     value = (count * value + weight * next) / (count + weight);
     count = std::min(count + 1, window);
   }
-};
-
-// Of two sums in which older values fade.
-struct FadingRatio {
-  double above = 0, below = 0;
-
-  void add(double more_above, double more_below, double kept) {
-    above = kept * above + more_above;
-    below = kept * below + more_below;
-  }
-  // Near 1 as long as the sums are small against `doubt`.
-  double value(double doubt) const { return (above + doubt) / (below + doubt); }
 };
 
 }  // namespace h264out

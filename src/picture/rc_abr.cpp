@@ -14,137 +14,274 @@ int32_t intra_window(const InternalSettings& settings, int32_t least) {
   return std::max(least, static_cast<int32_t>(ticks / intra_period(settings) / 2));
 }
 
-// What viewers notice grows slower than the cost.
-double complexity(double cost) {
+// Complex pictures hide errors, so scales grow with the cost, but slower.
+double Complexity06(double cost) {
   return std::pow(std::max(cost, 10.0), 0.6);
+}
+
+// Statistics of the first pass, as far as this session uses them.
+std::span<const RcStatsRecord> records_for(const InternalSettings& settings, const StatsStore* stats) {
+  if (!stats || settings.Pass != 2) return {};
+  const auto [skipped, used] = settings.StatPass2Values;
+  std::span<const RcStatsRecord> records = stats->records();
+  if (skipped > 0) records = records.subspan(std::min<size_t>(skipped, records.size()));
+  if (used > 0) records = records.first(std::min<size_t>(used, records.size()));
+  return records;
+}
+
+// Those of a part don't replace the others.
+bool uses_all_records(const InternalSettings& settings) {
+  const auto [skipped, used] = settings.StatPass2Values;
+  return settings.Pass != 2 || (skipped <= 0 && used <= 0);
 }
 
 }  // namespace
 
 ABR_RC::ABR_RC(std::shared_ptr<const CodingParams> params, StatsStore* stats,
                std::pmr::memory_resource* memory)
-    : CopyableRateControl(std::move(params)), stats_(stats) {
-  if (!stats || settings().Pass != 2) return;
-  const auto [skipped, used] = settings().StatPass2Values;
-  if (skipped > 0 || used > 0) stats_ = nullptr;  // those of a part don't replace the others
-  std::span<const RcStatsRecord> records = stats->records();
-  records = records.subspan(std::min<size_t>(skipped, records.size()));
-  if (used > 0) records = records.first(std::min<size_t>(used, records.size()));
-  if (!records.empty())
-    plan_ = std::allocate_shared<const TwoPassPlan>(std::pmr::polymorphic_allocator<>(memory), params_,
-                                                    records, memory);
+    : CopyableRateControl(std::move(params)),
+      stats_(uses_all_records(settings()) ? stats : nullptr),
+      plan_(params_, records_for(settings(), stats), memory),
+      pass_(plan_.size() > 0 ? 2 : std::min(settings().Pass, 1)) {}
+
+// The model begins anew; what was spent so far still counts.
+void ABR_RC::ResetModel() {
+  total_target_bits_ = qnorm_bits_ = 0;
+  rate_factor_ = 1;
+  last_i_qscale_ = last_p_qscale_ = 0;
+  cost_avg_ = p_qp_avg_ = {};
+  for (RunningAverage& average : type_avg_) average = {};
 }
 
-int32_t ABR_RC::DecideQp(const EncPicture& picture, bool replay) {
-  double qscale = qscale_from_qp(kPictureP, picture.qp);
-  if (!replay) {
-    skip_ = false;
-    qscale = plan_ && coded_ < plan_->size() ? PlannedQscale(picture) : OnePassQscale(picture);
-  }
-  return qp_from_qscale(clamp_qscale(picture.type, qscale, settings()), settings());
+// From the cost of the first picture and the size that an average one may have.
+void ABR_RC::InitialQscales() {
+  const double period = intra_period(settings());
+  double qp = settings().FirstQP;
+  if (qp <= 0)
+    qp = 34 - 0.25 * std::sqrt(period * bits_per_tick() * 100'000 / ((cost_ + 1.0) * (period + 3)));
+  const double qscale = qscale_from_qp(kPictureI, std::clamp(qp, 10.0, 45.0));
+  for (const PictureType type : {kPictureI, kPictureP, kPictureB, kPictureBRef})
+    type_qscale_[type] = qscale * scale_ratio(type) / scale_ratio(kPictureI);
 }
 
 void ABR_RC::Observe(const EncPicture& picture) {
   cost_ = picture.source->sums.best_cost;
-  if (picture.type > kPictureP) return;
-  outlook_ = LookAhead(picture);
-  AverageCost(picture);
+  if (pass_ == 2 && coded_ >= plan_.size()) {
+    pass_ = 1;
+    ResetModel();
+  }
 }
 
-ABR_RC::Outlook ABR_RC::LookAhead(const EncPicture& picture) const {
+int32_t ABR_RC::DecideQp(const EncPicture& picture, bool replay) {
+  const PictureType type = picture.type;
+  double qscale = qscale_from_qp(kPictureP, picture.qp);
+  if (!replay) {
+    skip_flag_ = false;
+    if (pass_ != 2 && first_picture_) InitialQscales();
+    qscale = pass_ == 2 ? DecideQpSecondPass(picture) : DecideQpOnePass(picture);
+  }
+  type_qscale_[type] = clamp_qscale(type, qscale, settings());
+  return qp_from_qscale(type_qscale_[type], settings());
+}
+
+// What follows an I or P picture, up to the next one.
+void ABR_RC::ScanAhead(const EncPicture& picture) {
   const SourceFrame& frame = *picture.source;
   const double mbs = std::max(frame.sums.intra_mbs + frame.sums.inter_mbs, 1);
-  Outlook ahead;
-  ahead.is_last = frame.flushed;
-  if (settings().VBVPreview == 0) return ahead;
+  next_type_ = kPictureP;
+  next_cost_ = next_request_ = b_count_ = 0;
+  b_bits_ = b_slope_ = 0;
+  jump_flag_ = false;
+  end_flag_ = frame.flushed;
+  rate_ratio_ = coded_ticks_ > 0 ? total_bits_ / budget() : std::numeric_limits<double>::quiet_NaN();
+  if (settings().VBVPreview == 0) {
+    intra_next_ = still_next_ = 0;
+    return;
+  }
 
-  int costly = 0;
-  for (const SrcPictureInfo& next : frame.following)
-    costly += next.type != kPictureI && cost_ > 0 && next.sums.best_cost / 4 > cost_;
-  ahead.jump = costly >= 4;
+  const auto costs_more = [&](const SrcPictureInfo& next) {
+    return next.type != kPictureI && cost_ > 0 && next.sums.best_cost / 4 > cost_;
+  };
+  jump_flag_ = std::ranges::count_if(frame.following, costs_more) >= 4;
 
   int32_t still_b = 0;
   for (const SrcPictureInfo& next : frame.following) {
     if (next.type != kPictureB) {
       const bool intra = next.type == kPictureI;
-      ahead.next_type = next.type;
-      ahead.next_cost = next.sums.best_cost;
-      ahead.next_request = next.type_request;
-      ahead.next_intra = intra ? 1 : next.sums.intra_mbs / mbs;
-      ahead.next_still = intra ? 0 : next.sums.still_mbs / mbs;
-      ahead.is_last |= intra && ahead.b_pictures == 0;
+      next_type_ = next.type;
+      next_cost_ = next.sums.best_cost;
+      next_request_ = next.type_request;
+      intra_next_ = intra ? 1 : next.sums.intra_mbs / mbs;
+      still_next_ = intra ? 0 : next.sums.still_mbs / mbs;
+      end_flag_ |= intra && b_count_ == 0;
       break;
     }
     still_b += next.sums.still_mbs;
-    ahead.b_bits += next.sums.best_cost * typical_bits_[type_of(next)].value;
-    ++ahead.b_pictures;
+    b_bits_ += next.sums.best_cost * type_factor_[type_of(next)].value;
+    ++b_count_;
   }
-  if (picture.type == kPictureP && still_b > 0.001 * mbs * ahead.b_pictures) {
-    const double slope = static_cast<double>(frame.sums.still_mbs) * ahead.b_pictures / still_b - 1;
-    ahead.b_slope = std::clamp(slope, -0.25, 0.05);
-  }
-  return ahead;
+  if (picture.type == kPictureP && still_b > 0.001 * mbs * b_count_)
+    b_slope_ = std::clamp(static_cast<double>(frame.sums.still_mbs) * b_count_ / still_b - 1, -0.25, 0.05);
 }
 
+// An I picture costs more than those behind it, so it counts only where the average is low or unknown.
 void ABR_RC::AverageCost(const EncPicture& picture) {
   const int32_t mbs = params_->mb_map.area;
-  const bool scene_cut = picture.source->type_request == kRequestSceneCut, no_p_yet = p_qp_.count == 0;
-  if (picture.type == kPictureP || cost_average_.value < 256.0 * mbs || (scene_cut && no_p_yet)) {
-    if ((scene_cut || no_p_yet) && cost_ / mbs > 10) cost_average_ = {};
-    cost_average_.add(cost_, kWindow);
-  }
-  // A constant rate cannot wait until the average has followed.
-  if (hrd_.GetCbrFlag() && spent_ticks_ > 0 && (picture.type == kPictureP || !knows_p()) &&
-      (surplus() > 0) == (cost_ > cost_average_.value))
-    cost_average_.value = cost_;
+  const bool scene_cut = picture.source->type_request == kRequestSceneCut, no_p_yet = p_qp_avg_.count == 0;
+  if (picture.type == kPictureI && cost_avg_.value >= 256.0 * mbs && !(scene_cut && no_p_yet)) return;
+  if ((scene_cut || no_p_yet) && cost_ / mbs > 10) cost_avg_ = {};
+  cost_avg_.add(cost_, kAverageWindow);
 }
 
-double ABR_RC::PlannedQscale(const EncPicture& picture) const {
-  const TwoPassPlan::Picture& planned = (*plan_)[coded_];
+double ABR_RC::DecideQpOnePass(const EncPicture& picture) {
   const PictureType type = picture.type;
-  const double rate = settings().AvgBitrate;
-  const bool buffered = hrd_.IsEnabled();
-  const double reserve = buffered ? std::min<double>(hrd_.GetCpbSize(), 1.5 * rate) : 3 * rate;
-  const double fullness = buffered ? hrd_.GetFullnessRatio() : 0.5;
-  const double too_much = spent_bits_ - planned.bits_before;
-  double gain = 1.5;
-  if (type == kPictureI && too_much > 0) gain /= plan_->pictures_to_next_intra(coded_) / 25.0 + 1;
-  const double least = fullness < 0.1 ? 1 : fullness < 0.3 ? 1 - fullness : 0.3;
-  double qscale = planned.qscale * std::clamp(1 + gain * too_much / reserve, least, 3 - fullness);
-  qscale *= std::clamp(plan_error_.value(rate / 3), 0.5, 2.0);
-  qscale *= plan_->for_buffer(coded_, hrd_);
-  if (type > kPictureP) qscale = std::max(qscale, last_qscale_[kPictureP] * scale_ratio(type));
-  return hrd_.AdjustQscale(qscale, TwoPassPlan::predict_bits(planned, qscale), type, true,
-                           picture.display_number / 2 - last_intra_number_);
+  double qscale = type_qscale_[type];
+  if (type > kPictureP) {
+    qscale = BipredictiveQscale(picture);
+  } else {
+    ScanAhead(picture);
+    AverageCost(picture);
+    if (first_picture_) {
+      buffer_factor_ = Feedback(1, 1, 1.1, 1.1);
+      first_picture_ = false;
+    } else if (type == kPictureI && KnowsP()) {
+      qscale = IntraQscale(picture);
+    } else {
+      qscale = QscaleByCost(picture);
+    }
+    if (type == kPictureP) {
+      qscale = BufferedQscale(picture, ForBPictures(qscale), cost_avg_.value);
+    } else {
+      qscale = BufferedQscale(picture, qscale / pulse_divisor(settings()), cost_);
+    }
+    qscale *= RateCorrection();
+  }
+  if (type != kPictureI && IsDarkAndMoving(*picture.source)) qscale *= 1.35;
+
+  EndCheck(picture, qscale);
+  if (!skip_flag_ && pass_ == 0 && (IsCbr() || settings().VBVPreview == 0) && hrd_.IsEnabled() && end_flag_)
+    skip_flag_ = WouldOverflow(qscale);
+  return qscale;
 }
 
-double ABR_RC::OnePassQscale(const EncPicture& picture) {
-  double qscale;
-  if (LookaheadPlan::suits(settings()) && (spent_ticks_ > 0 || settings().FirstQP <= 0))
-    qscale = SharedQscale(picture);
-  else if (picture.type > kPictureP)
-    qscale = BipredictiveQscale(picture);
-  else if (spent_ticks_ == 0)
-    qscale = FirstQscale();
-  else if (picture.type == kPictureI)
-    qscale = IntraQscale(picture);
-  else
-    qscale = InterQscale(picture);
-  if (picture.type != kPictureI && IsDarkAndMoving(*picture.source)) qscale *= 1.35;
+// B pictures follow the I and P pictures around them: coarser by their type's ratio, up to 1.5 times more
+// where they cost more. Where they are stiller than these, they get less.
+double ABR_RC::BipredictiveQscale(const EncPicture& picture) {
+  if (last_i_qscale_ == 0 && last_p_qscale_ == 0) return type_qscale_[picture.type];
+  const double ratio = scale_ratio(picture.type), average = cost_avg_.value;
+  double qscale = std::max(last_i_qscale_, last_p_qscale_);
+  if (last_p_qscale_ > 0.001 && last_p_qscale_ * ratio < last_i_qscale_) qscale = last_p_qscale_ * ratio;
+  qscale *= average > 10 ? std::clamp(cost_ / average, ratio, 1.5 * ratio) : ratio;
 
-  if (picture.type <= kPictureP) {
-    skip_b_ = EmptiesBuffer(picture, qscale);
-    skip_ = skip_b_ && outlook_.is_last;
-  } else {
-    skip_ = skip_b_;
+  buffer_factor_ = Feedback(0.3, jump_flag_ ? 1.0 : 0.85, 1.3, 1.3);
+  p_mod_ = std::clamp(1 - (7 - b_count_) / 3.0 * b_slope_, buffer_factor_ <= 1.05 ? 0.8 : 1.0, 1.3);
+  qscale *= buffer_factor_;
+  if (!IsCbr() || cost_ > 0.9 * average) qscale *= p_mod_;
+  return picture.type == kPictureBRef && buffer_factor_ < 1.1 ? 0.95 * qscale : qscale;
+}
+
+// I pictures are a little finer than the P pictures so far, the more so if the next ones stay as they are.
+double ABR_RC::IntraQscale(const EncPicture& picture) {
+  type_avg_[kPictureI].value = type_avg_[kPictureP].value * scale_ratio(kPictureI);
+  const bool low = hrd_.IsEnabled() && hrd_.GetFullnessRatio() <= 0.25;
+  buffer_factor_ = Feedback(1, jump_flag_ ? 0.95 : 0.85, IsCbr() && !low ? 1.05 : 1.1, 1.1);
+
+  // By a sixth finer if the next picture inherits much, coarser if it is mostly intra or the buffer is low.
+  i_mod_ = 1;
+  if (hrd_.IsEnabled() && (intra_next_ < 0.3 || still_next_ > 0.4) && buffer_factor_ > 1.01)
+    i_mod_ = low ? 1.1 : 0.85;
+  if (intra_next_ > 0.35 && still_next_ < 0.4) i_mod_ = 1.15;
+  if (next_request_ != kRequestNone && next_request_ != kRequestWeighted && still_next_ < 0.4)
+    i_mod_ = std::max(i_mod_, 1.0);
+
+  double qscale = 0.9 * qscale_from_qp(kPictureI, p_qp_avg_.value);
+  if (IsCbr() && picture.source->type_request == kRequestSceneCut)
+    qscale = Complexity06(next_cost_) / rate_factor_;
+  qscale *= i_mod_ * buffer_factor_;
+
+  // Where the next pictures inherit little, it may raise the share of the budget that is spent by a tenth.
+  const double bits_at_1 = type_avg_[kPictureI].value * cost_;
+  if (intra_next_ > 0.3 && RateRise(picture, bits_at_1 / std::max(qscale, 0.01)) > 0.1) {
+    const double ticks = coded_ticks_ + picture.duration_ticks;
+    qscale = bits_at_1 / ((rate_ratio_ + 0.1) * bits_per_tick() * ticks - total_bits_);
   }
   return qscale;
 }
 
-double ABR_RC::SharedQscale(const EncPicture& picture) const {
-  const double qscale = ahead_.qscale(picture, surplus(), hrd_);
-  if (picture.type != kPictureP) return qscale;
-  return hrd_.AdjustQscale(qscale, PredictBits(kPictureP, cost_, qscale), kPictureP, true);
+// The scale with which pictures of such costs would have taken the rate so far.
+double ABR_RC::QscaleByCost(const EncPicture& picture) {
+  i_mod_ = 1;
+  buffer_factor_ = Feedback(0.5);
+  // A constant rate cannot wait until the average has followed.
+  if (IsCbr() && (buffer_factor_ > 1) == (cost_ > cost_avg_.value)) cost_avg_.value = cost_;
+  double qscale = Complexity06(cost_avg_.value) / rate_factor_;
+  if (picture.type == kPictureI) return qscale * buffer_factor_;
+
+  // Up to 250 frames behind an I picture its scale counts, too: half at first.
+  const double distance = picture.display_number / 2 - last_i_number_;
+  qscale -= (qscale - last_i_qscale_) * std::clamp((250 - distance) / 250, 0.0, 1.0) / 2;
+
+  if (end_flag_ && b_count_ == 0) {
+    buffer_factor_ = Feedback(0.5, 0.95, 1.2, 1.3);
+    qscale = std::max(qscale, last_p_qscale_);
+  } else if (!IsCbr()) {
+    buffer_factor_ = Feedback(0.5, jump_flag_ ? 0.95 : 0.75, 1.2, 1.3);
+  }
+  // Coarser before pictures that are mostly intra and inherit little.
+  if (!end_flag_ && b_count_ == 0 && buffer_factor_ > 1.05) qscale *= std::min(intra_next_ + 0.95, 1.1);
+  if (!hrd_.GetCbrFlag() && intra_next_ > 0.3 && p_qp_avg_.count != 0) qscale *= 1.1;
+  return qscale;
+}
+
+// Good P pictures help B pictures that are stiller.
+double ABR_RC::ForBPictures(double qscale) {
+  if (!hrd_.GetCbrFlag() && buffer_factor_ > 1.1) b_slope_ = std::max(b_slope_, 0.0);
+  if (buffer_factor_ < 0.95) b_slope_ = std::min(b_slope_, 0.0);
+  b_mod_ = std::clamp(b_count_ / 3.0 * b_slope_ + 1, intra_next_ > 0.3 && jump_flag_ ? 0.95 : 0.85, 1.3);
+  return qscale * buffer_factor_;
+}
+
+// Corrects the scale of an I or P picture by the buffer, now and over the pictures ahead. `b_mod_` is taken
+// back where it would lower the scale against that.
+double ABR_RC::BufferedQscale(const EncPicture& picture, double qscale, double cost) {
+  const double bits = cost * type_avg_[picture.type].value / std::max(qscale, 0.01);
+  double now = hrd_.AdjustQscale(qscale * b_mod_, bits, picture.type, false);
+  if (now > qscale * b_mod_ && now > qscale && b_mod_ < 1) {
+    now = hrd_.AdjustQscale(qscale, bits, picture.type, false);
+    b_mod_ = 1;
+  }
+  double ahead = LookaheadQscale(picture, now);
+  if (ahead > now && ahead > qscale && b_mod_ < 1) {
+    ahead = LookaheadQscale(picture, qscale);
+    b_mod_ = 1;
+    now = qscale;
+  }
+  if (ahead > now) return std::min(ahead, 4 * now);
+  return LowerQscale(picture, now, ahead);
+}
+
+// Follows the look-ahead to a lower scale only as far as the share of the budget rises by less than a tenth,
+// and by 10 to 30 per cent at most: the more was saved so far, the further.
+double ABR_RC::LowerQscale(const EncPicture& picture, double qscale, double lower) const {
+  const double bits_at_1 = cost_ * type_avg_[picture.type].value;
+  const auto rise = [&](double scale) { return RateRise(picture, bits_at_1 / std::max(scale, 0.01)); };
+  if (!(lower < qscale && buffer_factor_ < 1.1 && rise(qscale) < 0.1)) return qscale;
+  const double trend = Feedback(0.5);
+  const double least = (trend < 0.8 ? 0.7 : trend > 1 ? 0.9 : 0.8) * qscale;
+  if (rise(lower) > 0.1) {
+    const double share = 0.1 - rise(lower) + rise(qscale) + rate_ratio_;
+    lower = bits_at_1 / (share * bits_per_tick() * (coded_ticks_ + picture.duration_ticks) - total_bits_);
+  }
+  return std::clamp(lower, least, qscale);
+}
+
+// The feedback above corrects a scale by at most a third, which is too little where many I pictures count
+// less than they take. So a variable rate comes back to its average by this factor, the faster the shorter
+// the stream is so far.
+double ABR_RC::RateCorrection() const {
+  if (IsCbr()) return 1;
+  const double ratio = 1 + overspent() / (total_target_bits_ + 5.0 * settings().AvgBitrate);
+  return std::min(std::pow(std::max(ratio, 1.0), 6), 8.0);
 }
 
 // Errors are hard to see there.
@@ -154,184 +291,90 @@ bool ABR_RC::IsDarkAndMoving(const SourceFrame& frame) const {
          sums.still_mbs < 0.2 * (sums.intra_mbs + sums.inter_mbs) && cost_ / params_->mb_map.area > 250;
 }
 
-// From the cost and the size that an average picture may have.
-double ABR_RC::FirstQscale() const {
-  const int32_t period = intra_period(settings());
-  double qp = settings().FirstQP;
-  if (qp <= 0)
-    qp = 34 - 0.25 * std::sqrt(period * bits_per_tick() * 100'000 / ((cost_ + 1.0) * (period + 3)));
-  return qscale_from_qp(kPictureP, std::clamp(qp, 10.0, 45.0)) * pulse_factor(settings());
-}
-
-double ABR_RC::IntraQscale(const EncPicture& picture) {
-  const Outlook& next = outlook_;
-  const bool cbr = hrd_.GetCbrFlag();
-  double qscale, feedback;
-  intra_weight_ = 1;
-  if (!knows_p()) {
-    feedback = Feedback(0.5);
-    qscale = ByCost(cost_average_.value) * feedback;
-  } else {
-    const bool low = hrd_.IsEnabled() && hrd_.GetFullnessRatio() <= 0.25;
-    feedback = Feedback(1, next.jump ? 0.95 : 0.85, cbr && !low ? 1.05 : 1.1);
-    // Pictures that stay as they are profit from a good I picture for long.
-    if (hrd_.IsEnabled() && (next.next_intra < 0.3 || next.next_still > 0.4) && feedback > 1.01)
-      intra_weight_ = low ? 1.1 : 0.85;
-    if (next.next_intra > 0.35 && next.next_still < 0.4) intra_weight_ = 1.15;
-    if (next.next_request != kRequestNone && next.next_request != kRequestWeighted && next.next_still < 0.4)
-      intra_weight_ = std::max(intra_weight_, 1.0);
-
-    const bool scene_cut = picture.source->type_request == kRequestSceneCut;
-    qscale = scene_cut && cbr ? ByCost(next.next_cost) : 0.9 * qscale_from_qp(kPictureI, p_qp_.value);
-    qscale *= intra_weight_ * feedback;
-    if (next.next_intra > 0.3 && Overspends(picture, PredictBits(kPictureI, cost_, qscale))) {
-      const double ticks = spent_ticks_ + picture.duration_ticks;
-      const double allowed = (spent_ratio() + 0.1) * bits_per_tick() * ticks - spent_bits_;
-      qscale = PredictBits(kPictureI, cost_, 1) / allowed;
-    }
-  }
-  return Buffered(picture, qscale * pulse_factor(settings()), cost_, 1, feedback);
-}
-
-double ABR_RC::InterQscale(const EncPicture& picture) {
-  Outlook& next = outlook_;
-  const bool cbr = hrd_.GetCbrFlag();
-  intra_weight_ = 1;
-  double qscale = ByCost(cost_average_.value);
-  // Near an I picture its scale counts, too.
-  const double distance = std::clamp((picture.display_number / 2 - last_intra_number_) / 250.0, 0.0, 1.0);
-  qscale -= (qscale - last_qscale_[kPictureI]) * (1 - distance) / 2;
-
-  // The rate so far says nothing about the first P picture.
-  if (!knows_p()) qscale = std::max(qscale, last_qscale_[kPictureI] / scale_ratio(kPictureI));
-
-  double feedback = Feedback(0.5);
-  if (next.is_last && next.b_pictures == 0) {
-    feedback = Feedback(0.5, 0.95, 1.2);
-    qscale = std::max(qscale, last_qscale_[kPictureP]);
-  } else if (!cbr) {
-    feedback = Feedback(0.5, next.jump ? 0.95 : 0.75, 1.2);
-  }
-  if (!next.is_last && next.b_pictures == 0 && feedback > 1.05)
-    qscale *= std::min(next.next_intra + 0.95, 1.1);
-  if (!cbr && next.next_intra > 0.3 && p_qp_.count != 0) qscale *= 1.1;
-
-  // Good P pictures help B pictures that are stiller.
-  if (!cbr && feedback > 1.1) next.b_slope = std::max(next.b_slope, 0.0);
-  if (feedback < 0.95) next.b_slope = std::min(next.b_slope, 0.0);
-  const double least = next.next_intra > 0.3 && next.jump ? 0.95 : 0.85;
-  const double for_b = std::clamp(next.b_pictures / 3.0 * next.b_slope + 1, least, 1.3);
-  return Buffered(picture, qscale * feedback, cost_average_.value, for_b, feedback);
-}
-
-double ABR_RC::BipredictiveQscale(const EncPicture& picture) const {
-  const double ratio = scale_ratio(picture.type);
-  const double last_i = last_qscale_[kPictureI], last_p = last_qscale_[kPictureP];
-  double qscale = std::max(last_i, last_p);
-  if (last_p > 0.001 && last_p * ratio < last_i) qscale = last_p * ratio;
-  const double average = cost_average_.value;
-  qscale *= average > 10 ? std::clamp(cost_ / average, ratio, 1.5 * ratio) : ratio;
-
-  const double feedback = Feedback(0.3, outlook_.jump ? 1.0 : 0.85, 1.3);
-  qscale *= feedback;
-  if (!hrd_.GetCbrFlag() || cost_ > 0.9 * average) {
-    const double slope = (7 - outlook_.b_pictures) / 3.0 * outlook_.b_slope;
-    qscale *= std::clamp(1 - slope, feedback <= 1.05 ? 0.8 : 1.0, 1.3);
-  }
-  return picture.type == kPictureBRef && feedback < 1.1 ? 0.95 * qscale : qscale;
-}
-
-double ABR_RC::ByCost(double cost) const {
-  return complexity(cost) * (scaled_bits_ + 1) / (spent_ticks_ * bits_per_tick() + 1);
-}
-
-double ABR_RC::Buffered(const EncPicture& picture, double qscale, double cost, double lowering,
-                        double feedback) const {
-  const double bits = PredictBits(picture.type, cost, qscale);
-  const auto by_fullness = [&](double scale) { return hrd_.AdjustQscale(scale, bits, picture.type, false); };
-  double now = by_fullness(qscale * lowering);
-  if (lowering < 1 && now > qscale) {
-    lowering = 1;
-    now = by_fullness(qscale);
-  }
-  double ahead = LookaheadQscale(picture, now);
-  if (lowering < 1 && ahead > now && ahead > qscale) {
-    now = qscale;
-    ahead = LookaheadQscale(picture, now);
-  }
-  if (ahead >= now) return std::min(ahead, 4 * now);
-
-  const auto overspends = [&](double scale) {
-    return Overspends(picture, PredictBits(picture.type, cost_, scale));
-  };
-  if (feedback >= 1.1 || overspends(now) || overspends(ahead)) return now;
-  const double trend = Feedback(0.5);
-  return std::max(ahead, (trend < 0.8 ? 0.7 : trend > 1 ? 0.9 : 0.8) * now);
-}
-
-double ABR_RC::PredictBits(PictureType type, double cost, double qscale) const {
-  // There are few I pictures to learn from.
-  const double per_cost = type == kPictureI && knows_p()
-                              ? bits_per_cost_[kPictureP].value * scale_ratio(kPictureI)
-                              : bits_per_cost_[type].value;
-  return cost * per_cost / std::max(qscale, 0.01);
-}
-
-// Whether the share of the rate that is spent would rise by more than a tenth.
-bool ABR_RC::Overspends(const EncPicture& picture, double bits) const {
-  const double ticks = spent_ticks_ + picture.duration_ticks;
-  return (spent_bits_ + bits) / (ticks * bits_per_tick()) > spent_ratio() + 0.1;
-}
-
-double ABR_RC::Feedback(double weight) const {
+// Bits that may be spent too much or too little before a scale changes by its own size.
+double ABR_RC::reserve() const {
   const double rate = settings().AvgBitrate;
-  const double reserve =
-      hrd_.IsEnabled() ? std::min(static_cast<double>(hrd_.GetCpbSize()), 1.3 * rate) : 3 * rate;
-  return std::max(1 + weight * surplus() / reserve, 0.1);
+  return hrd_.IsEnabled() ? std::min(static_cast<double>(hrd_.GetCpbSize()), 1.3 * rate) : 3 * rate;
 }
-double ABR_RC::Feedback(double weight, double least, double most) const {
-  return std::clamp(Feedback(weight), least, most * std::max(spent_ratio(), 1.0));
+
+// `if_doubled`: where twice the budget is spent, or nothing is known yet.
+double ABR_RC::Feedback(double weight, double least, double most, double if_doubled) const {
+  return rate_ratio_ < 2 ? std::clamp(Feedback(weight), least, most) : if_doubled;
+}
+
+// By how much the bits of the picture would raise the share of the budget that is spent. Not a number at the
+// first picture, for which every comparison is false.
+double ABR_RC::RateRise(const EncPicture& picture, double bits) const {
+  const double ticks = coded_ticks_ + picture.duration_ticks;
+  return (bits + total_bits_) / (bits_per_tick() * ticks) - rate_ratio_;
+}
+
+double ABR_RC::DecideQpSecondPass(const EncPicture& picture) {
+  const PictureType type = picture.type;
+  const double rate = settings().AvgBitrate;
+  const bool buffered = hrd_.IsEnabled();
+  const double reserve = buffered ? std::min<double>(hrd_.GetCpbSize(), 1.5 * rate) : 3 * rate;
+  const double deviation = plan_.Deviation(coded_, total_bits_);
+
+  // A deviation of a tenth of the reserve doubles the scale. An I picture corrects less, the more pictures
+  // refer to it; and the emptier the buffer, the less a scale may fall.
+  double gain = 10;
+  if (type == kPictureI && deviation > 0) gain /= plan_.FramesToNextIntra(coded_) / 25.0 + 1;
+  const double fullness = buffered ? hrd_.GetFullnessRatio() : 0.5;
+  const double least = fullness < 0.1 ? 1 : fullness < 0.3 ? 1 - fullness : 0.3;
+  const double most = fullness < 0.1 ? 3 : 3 - fullness;
+  const double pass2_factor = std::clamp(deviation * gain / reserve + 1, least, most);
+
+  TwoPassPlan::AnchorState anchor{type_qscale_[kPictureP], skip_carry_};
+  const int32_t distance = picture.display_number / 2 - last_i_number_;
+  const double qscale = plan_.Decide(coded_, pass2_factor, distance, hrd_, anchor);
+  skip_carry_ = anchor.skip_carry;
+  skip_flag_ = anchor.skip_flag;
+  return qscale;
 }
 
 void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) {
   const PictureType type = picture.type;
   const int32_t qp = average_qp(picture);
-  const double qscale = qscale_from_qp(type, qp);
+  type_qscale_[type] = qscale_from_qp(type, qp);
   if (committed && stats_ && settings().UpdateStatFile != 0) KeepRecord(picture, size);
   RateControl::EndPicture(picture, size, committed);
-  if (plan_ && coded_ < plan_->size()) {
-    const TwoPassPlan::Picture& planned = (*plan_)[coded_];
-    plan_error_.add(static_cast<double>(size.total_bits) * qscale_from_qp(kPictureP, qp) / planned.qscale,
-                    planned.bits, 0.98);
-  }
-  ++coded_;
 
   const auto bits = static_cast<double>(size.total_bits);
-  spent_bits_ += bits + static_cast<double>(hrd_.GetFillerBits());
-  spent_ticks_ += picture.duration_ticks;
+  ++coded_;
+  total_bits_ += bits;
+  coded_ticks_ += picture.duration_ticks;
+  total_target_bits_ += picture.duration_ticks * bits_per_tick();
+  if (type == kPictureI) last_i_number_ = picture.display_number / 2;
+  if (pass_ != 2) UpdateModel(picture, bits, qp);
+  total_bits_ += static_cast<double>(hrd_.GetFillerBits());
+}
 
+void ABR_RC::UpdateModel(const EncPicture& picture, double bits, int32_t qp) {
+  const PictureType type = picture.type;
   const bool intra = type == kPictureI;
-  const double share =
-      intra ? std::clamp(intra_period(settings()) * 0.125, 1.0, 4.0) * std::min(intra_weight_, 1.0)
-            : scale_ratio(type);
-  const double cost = intra || !hrd_.GetCbrFlag() ? cost_ : cost_average_.value;
-  // Headers don't shrink with the scale. If they counted, it would rise for ever in still scenes.
-  const double scaled = sums_.residual_bits + sums_.header_bits;
-  scaled_bits_ += scaled * qscale / (complexity(std::max(cost, 0.005 * cost_average_.value)) * share);
-  if (LookaheadPlan::suits(settings())) ahead_.learn(picture, qscale_from_qp(kPictureP, qp), scaled);
+  const double qscale = type_qscale_[type], bits_at_1 = bits * qscale / (cost_ + 1.0);
 
-  const double per_cost = bits * qscale / (cost_ + 1.0);
-  if (type <= kPictureP) bits_per_cost_[type].add(per_cost, kWindow);
-  if (intra) {
-    last_qscale_[kPictureI] = qscale;
-    last_intra_number_ = picture.display_number / 2;
-  } else if (type == kPictureP) {
-    if (!picture.source->flushed) p_qp_.add(qp, kWindow, 2);
-    if (!outlook_.is_last || outlook_.b_pictures != 0) last_qscale_[kPictureP] = qscale;
+  // An I picture counts less, the more pictures profit from it.
+  const double scale = intra ? std::clamp(intra_period(settings()) * 0.125, 1.0, 4.0) : scale_ratio(type);
+  const double cost = intra || !IsCbr() ? cost_ : cost_avg_.value;
+  // Only bits of macroblocks: headers don't shrink with the scale, and would raise it ever more in still
+  // scenes.
+  const double mb_bits = sums_.residual_bits + sums_.header_bits;
+  qnorm_bits_ += mb_bits * qscale / (Complexity06(cost) * scale * std::min(i_mod_, 1.0));
+  rate_factor_ = (total_target_bits_ + 1) / (qnorm_bits_ + 1);
+
+  if (type <= kPictureP) type_avg_[type].add(bits_at_1, kAverageWindow);
+  if (intra) last_i_qscale_ = qscale;
+  if (type == kPictureP) {
+    if (!picture.source->flushed) p_qp_avg_.add(qp, kAverageWindow, 2);
+    if (!end_flag_ || b_count_ != 0) last_p_qscale_ = qscale;
   }
-  type_cost_[type].add(cost_, std::numeric_limits<int32_t>::max());
-  if (type_cost_[type].count > 1 && cost_ > 0.1 * type_cost_[type].value)
-    typical_bits_[type].add(per_cost, intra ? intra_window(settings(), kWindow) : kTypicalWindow);
+
+  // Nearly empty pictures say nothing about the others.
+  type_cost_avg_[type].add(cost_, std::numeric_limits<int32_t>::max());
+  if (type_cost_avg_[type].count > 1 && cost_ > 0.1 * type_cost_avg_[type].value)
+    type_factor_[type].add(bits_at_1, intra ? intra_window(settings(), kAverageWindow) : kTypicalWindow);
 }
 
 void ABR_RC::KeepRecord(const EncPicture& picture, const PictureSize& size) const {
@@ -362,10 +405,13 @@ void ABR_RC::KeepRecord(const EncPicture& picture, const PictureSize& size) cons
 // What was spent counts as if it had been at the new rate.
 void ABR_RC::TakeOverFrom(const RateControl& other) {
   const double old_rate = other.settings().AvgBitrate;
-  const std::shared_ptr<const TwoPassPlan> plan = plan_;
+  TwoPassPlan plan = std::move(plan_);
+  const int32_t pass = pass_;
   CopyableRateControl::TakeOverFrom(other);
-  plan_ = plan;
-  spent_bits_ *= settings().AvgBitrate / old_rate;
+  plan_ = std::move(plan);
+  pass_ = pass;
+  total_bits_ *= settings().AvgBitrate / old_rate;
+  total_target_bits_ *= settings().AvgBitrate / old_rate;
 }
 
 }  // namespace h264out

@@ -4,19 +4,17 @@
 #include <memory>
 #include <memory_resource>
 
-#include "picture/lookahead_plan.h"
 #include "picture/qscale.h"
 #include "picture/rate_control.h"
 #include "picture/two_pass_plan.h"
 
 namespace h264out {
 
-// An average bit rate, constant or varying. The look-ahead has measured what every frame costs; a picture's
-// quantiser scale follows from its cost and from what pictures of such costs have taken so far. It is then
-// corrected by the rate since the start, by what follows in coding order, and by the buffer.
+// An average bit rate, constant (CBR) or variable (VBR). The look-ahead has measured what every frame costs;
+// the quantiser scale of a picture follows from its cost, and from how many bits pictures of such costs have
+// taken so far. It is then corrected by the rate since the start, by the pictures ahead, and by the buffer.
 //
-// A varying rate with a look-ahead of seconds is shared by a plan for those. In the second of two passes the
-// scales come from a plan for all pictures, as far as it reaches.
+// In the second of two passes the scales come from a plan, as far as it reaches.
 class ABR_RC final : public CopyableRateControl<ABR_RC> {
  public:
   // `stats` may be null.
@@ -24,23 +22,10 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
 
   void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) override;
   void TakeOverFrom(const RateControl& other) override;
-  bool NeedsSkipPicture() const override { return skip_; }
+  bool NeedsSkipPicture() const override { return skip_flag_; }
 
  private:
-  // What follows an I or P picture, up to the next one.
-  struct Outlook {
-    PictureType next_type = kPictureP;
-    int32_t next_cost = 0;
-    int32_t next_request = kRequestNone;
-    double next_intra = 0, next_still = 0;  // shares of the next one's macroblocks
-    int32_t b_pictures = 0;
-    double b_bits = 0;     // of the B pictures, at scale 1
-    double b_slope = 0;    // how much stiller the picture is than the B pictures
-    bool jump = false;     // the pictures ahead cost far more
-    bool is_last = false;  // an I picture or the end of the stream is next
-  };
-
-  static constexpr int32_t kWindow = 4;  // of most averages
+  static constexpr int32_t kAverageWindow = 4;  // pictures
   static constexpr int32_t kTypicalWindow = 8;
 
   static PictureType type_of(const SrcPictureInfo& frame) {
@@ -49,69 +34,89 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
 
   void Observe(const EncPicture& picture) override;
   int32_t DecideQp(const EncPicture& picture, bool replay) override;
+  void ResetModel();
+  void InitialQscales();
 
-  Outlook LookAhead(const EncPicture& picture) const;
+  // --- the decision of a single pass, in its order ---
+  double DecideQpOnePass(const EncPicture& picture);
+  void ScanAhead(const EncPicture& picture);
   void AverageCost(const EncPicture& picture);
-
-  // Quantiser scales.
-  double PlannedQscale(const EncPicture& picture) const;
-  double OnePassQscale(const EncPicture& picture);
-  double SharedQscale(const EncPicture& picture) const;
-  bool IsDarkAndMoving(const SourceFrame& frame) const;
-  double FirstQscale() const;
+  double BipredictiveQscale(const EncPicture& picture);
   double IntraQscale(const EncPicture& picture);
-  double InterQscale(const EncPicture& picture);
-  double BipredictiveQscale(const EncPicture& picture) const;
-  double ByCost(double cost) const;  // from the rate so far alone
-  // `lowering`: part of the scale that may be taken back if the buffer asks for it.
-  double Buffered(const EncPicture& picture, double qscale, double cost, double lowering,
-                  double feedback) const;
+  double QscaleByCost(const EncPicture& picture);
+  double ForBPictures(double qscale);
+  double BufferedQscale(const EncPicture& picture, double qscale, double cost);
+  double LowerQscale(const EncPicture& picture, double qscale, double lower) const;
+  double RateCorrection() const;
+  bool IsDarkAndMoving(const SourceFrame& frame) const;
 
-  // Simulation of the buffer over the pictures ahead.
+  double DecideQpSecondPass(const EncPicture& picture);
+
+  // --- the buffer over the pictures ahead (rc_abr_buffer.cpp) ---
   double LookaheadQscale(const EncPicture& picture, double qscale) const;
-  double FirstCorrection(const EncPicture& picture, double qscale, bool may_rise, bool may_fall) const;
+  double FirstCorrection(const EncPicture& picture, double qscale, int count, bool may_rise,
+                         bool may_fall) const;
   double TypicalBits(PictureType type) const;
   bool IsLow(const EncPicture& picture, const HRD_State& buffer, const RemovalTime& removal, int i) const;
   bool IsHigh(const EncPicture& picture, const HRD_State& buffer, int i, int count) const;
   double Lead(const EncPicture& picture, int i) const;
+  void EndCheck(const EncPicture& picture, double qscale);
+  bool WouldOverflow(double qscale) const;
 
-  double PredictBits(PictureType type, double cost, double qscale) const;
-  bool EmptiesBuffer(const EncPicture& picture, double qscale) const;
-
+  bool IsCbr() const { return settings().RCMode == kConstantRate; }
+  bool KnowsP() const { return p_qp_avg_.count > 0 && p_qp_avg_.value > 0.1; }
   double bits_per_tick() const { return settings().AvgBitrate / hrd_.GetTickRate(); }
-  double surplus() const { return spent_bits_ - spent_ticks_ * bits_per_tick(); }
-  double spent_ratio() const { return spent_bits_ / (spent_ticks_ * bits_per_tick()); }
-  bool Overspends(const EncPicture& picture, double bits) const;
-  // Above 1 if too much was spent.
-  double Feedback(double weight) const;
-  double Feedback(double weight, double least, double most) const;
-  bool knows_p() const { return p_qp_.count > 0 && p_qp_.value > 0.1; }
+  double budget() const { return coded_ticks_ * bits_per_tick(); }
+  double overspent() const { return total_bits_ - budget(); }
+  double reserve() const;
+  double Feedback(double weight) const { return 1 + weight * overspent() / reserve(); }
+  double Feedback(double weight, double least, double most, double if_doubled) const;
+  double RateRise(const EncPicture& picture, double bits) const;
 
+  void UpdateModel(const EncPicture& picture, double bits, int32_t qp);
   void KeepRecord(const EncPicture& picture, const PictureSize& size) const;
 
   StatsStore* stats_;
-  std::shared_ptr<const TwoPassPlan> plan_;  // null: this is the only pass, or the first one
-  LookaheadPlan ahead_;
-  FadingRatio plan_error_;  // what pictures would have taken at their planned scales, to the plan's bits
+  TwoPassPlan plan_;  // empty: this is the only pass, or the first one
+  int32_t pass_;      // 0: the only one; 2 only as long as the plan reaches
 
-  int32_t cost_ = 0;     // of the current frame
-  Outlook outlook_;      // of the last I or P picture
-  bool skip_ = false;    // the current picture
-  bool skip_b_ = false;  // the last I or P picture leaves no bits for the B pictures behind it
+  int32_t coded_ = 0;       // pictures
+  double total_bits_ = 0;   // of these pictures, filler included
+  double coded_ticks_ = 0;  // that they last
+  int32_t cost_ = 0;        // of the current frame, as the look-ahead has measured it
+  int32_t last_i_number_ = 0;
+  double type_qscale_[4] = {};  // last one of each picture type
+  bool first_picture_ = true;
+  bool skip_flag_ = false;   // the current picture is to be skipped
+  bool skip_carry_ = false;  // the last I or P picture leaves no bits for the B pictures behind it
 
-  // Of all pictures so far.
-  int32_t coded_ = 0;
-  double spent_bits_ = 0, spent_ticks_ = 0;
-  double scaled_bits_ = 0;  // of the macroblocks in relation to costs, at scale 1
+  // --- what follows the last I or P picture, up to the next one ---
+  PictureType next_type_ = kPictureP;
+  int32_t next_cost_ = 0;
+  int32_t next_request_ = kRequestNone;
+  double intra_next_ = 0, still_next_ = 0;  // shares of the next one's macroblocks
+  int32_t b_count_ = 0;
+  double b_bits_ = 0;       // of the B pictures, at scale 1
+  double b_slope_ = 0;      // how much stiller the I or P picture is than the B pictures
+  bool jump_flag_ = false;  // the pictures ahead cost more than four times as much
+  bool end_flag_ = false;   // an I picture or the end of the stream is next
+  double rate_ratio_ = 0;   // bits spent to the budget; not a number at the first picture
 
-  double intra_weight_ = 1;     // of the last I picture's bits
-  double last_qscale_[2] = {};  // of I and P pictures
-  int32_t last_intra_number_ = 0;
-  RunningAverage cost_average_;
-  RunningAverage p_qp_;
-  RunningAverage bits_per_cost_[2];  // at scale 1; of I and P pictures
-  RunningAverage typical_bits_[4];   // the same by PictureType, slower and without nearly empty pictures
-  RunningAverage type_cost_[4];
+  // --- multipliers of the last decisions ---
+  double buffer_factor_ = 0;                  // by the rate since the start
+  double i_mod_ = 1, p_mod_ = 1, b_mod_ = 1;  // by the pictures ahead: for I, B and P pictures
+
+  // --- the model of the rate ---
+  double total_target_bits_ = 0;  // budget of the pictures in qnorm_bits_
+  double qnorm_bits_ = 0;         // their bits at scale 1, in relation to their complexity
+  double rate_factor_ = 1;        // total_target_bits_ to qnorm_bits_
+  RunningAverage cost_avg_;
+  RunningAverage p_qp_avg_;
+  double last_i_qscale_ = 0, last_p_qscale_ = 0;
+  // Bits at scale 1 in relation to the cost: of I and P pictures, and by type without nearly empty pictures.
+  RunningAverage type_avg_[2];
+  RunningAverage type_factor_[4];
+  RunningAverage type_cost_avg_[4];
 };
 
 }  // namespace h264out

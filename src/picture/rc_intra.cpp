@@ -9,6 +9,10 @@ namespace h264out {
 namespace {
 
 constexpr int32_t kMaxQp = 51;
+constexpr double kRoomOfStep = 0.1;     // share of a picture's room that a step of the QP takes, roughly
+constexpr double kSmallChange = 0.065;  // of the cost from picture to picture, for which steps are counted
+constexpr double kOtherScene = 0.4;     // beyond this change the last picture says nothing
+constexpr double kLeastCaution = 1.04;  // by which a prediction may be too low
 
 // Typical bits for a unit of cost at a QP, and back.
 double bits_at_qp(int32_t qp) {
@@ -40,12 +44,14 @@ bool Intra_RC::constant_size() const {
 int32_t Intra_RC::DecideQp(const EncPicture& picture, bool) {
   cost_ = picture.source->sums.best_cost + 1.0;
   const double cheaper = (last_cost_ - cost_) / (cost_ + 1);
-  const int32_t least = std::max(last_qp_ - static_cast<int32_t>((unused_ + cheaper) / 0.1 + 0.5), 0);
-  const int32_t qp = std::abs(cheaper) < 0.065 ? SmallStep(cheaper, least) : LargeStep(cheaper, least);
+  const int32_t least = std::max(last_qp_ - static_cast<int32_t>((unused_ + cheaper) / kRoomOfStep + 0.5), 0);
+  const int32_t qp = std::abs(cheaper) < kSmallChange ? SmallStep(cheaper, least) : LargeStep(cheaper, least);
   const bool is_first = last_cost_ == 0;
   return is_first ? std::max(qp, settings().QuantI) : qp;
 }
 
+// Goes on with the step that the last picture suggests: a QP higher where that picture left no room or this
+// one costs more, up to two lower where much was left and this one costs less.
 int32_t Intra_RC::SmallStep(double cheaper, int32_t least) {
   step_ = next_step_;
   const bool full = unused_ + 1.5 * cheaper <= 0;
@@ -54,10 +60,11 @@ int32_t Intra_RC::SmallStep(double cheaper, int32_t least) {
   return std::max(std::min(last_qp_ + step_, kMaxQp), least);
 }
 
+// By the cost alone, but against the last picture only where its room and the change of the cost agree.
 int32_t Intra_RC::LargeStep(double cheaper, int32_t least) {
   step_ = 0;
   int32_t qp = qp_for_bits(room() / (cost_ + 1) * cost_scale_);
-  if (std::abs(cheaper) < 0.4) {
+  if (std::abs(cheaper) < kOtherScene) {
     if (cheaper < 0) qp = std::max(qp, last_qp_ + next_step_ + 1);
     if (unused_ + 1.5 * cheaper > 0) {
       if (-cheaper > unused_ && qp - last_qp_ < 2) step_ = 1;
@@ -84,6 +91,11 @@ int32_t Intra_RC::CheckPictureSize(const EncPicture& picture, const PictureSize&
   return static_cast<int32_t>(std::max<int64_t>(8 * (bytes - picture_bytes_), 0));
 }
 
+// Without what the checks keep free for others.
+int64_t Intra_RC::format_excess(const EncPicture&, const PictureSize& size) const {
+  return std::max<int64_t>(size.slice_bits - 8 * int64_t{picture_bytes_}, 0);
+}
+
 int32_t Intra_RC::GetPaddingBytes(int64_t slice_bits) const {
   return constant_size() ? std::max(picture_bytes_ - static_cast<int32_t>(slice_bits / 8), 0) : 0;
 }
@@ -97,19 +109,19 @@ void Intra_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bo
   if (qp_ < 1) {
     next_step_ = -1;
     cost_scale_ = 1;
-    caution_ = 1.04;
+    caution_ = kLeastCaution;
     return;
   }
   if (step_ < 0 && recoded)
     caution_ += 0.02;
   else if (step_ < 0 && unused_ > 0.1)
-    caution_ = std::max(caution_ - 0.01, 1.04);
+    caution_ = std::max(caution_ - 0.01, kLeastCaution);
   const double bits = std::max(sums_.residual_bits + sums_.header_bits, 1u);
   cost_scale_ = recoded ? 0.95 : std::clamp(bits_at_qp(qp_) * cost_ / bits, 0.9, 1.08);
 
   // As many steps as the room that was left suggests. Masking spreads the QPs, which takes some of it.
   const double masked = qp_ >= 18 ? settings().MaskingStrength[2] * 0.0005 : 0;
-  const double idle = 0.1 - masked;
+  const double idle = kRoomOfStep - masked;
   int32_t finer = unused_ > idle ? static_cast<int32_t>(unused_ / (1.5 * idle) + 0.5) : 0;
   if (finer > 0 && room() < std::exp2(finer / 6.0) * bits * caution_ / std::min(cost_scale_, 1.01)) --finer;
   next_step_ = -finer;

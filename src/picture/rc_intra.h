@@ -16,6 +16,7 @@ class Intra_RC final : public CopyableRateControl<Intra_RC> {
   int32_t GetPaddingBytes(int64_t slice_bits) const override;
 
  private:
+  int64_t format_excess(const EncPicture& picture, const PictureSize& size) const override;
   int32_t DecideQp(const EncPicture& picture, bool replay) override;
   int32_t SmallStep(double cheaper, int32_t least_qp);
   int32_t LargeStep(double cheaper, int32_t least_qp);

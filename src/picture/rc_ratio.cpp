@@ -32,15 +32,18 @@ int32_t TQM_RC::DecideQp(const EncPicture& picture, bool) {
   return qp_from_qscale(qscale, settings());
 }
 
+// Finer than the pictures so far, by up to 1.4 times: the longer the distance of I pictures, the more depend
+// on one.
 double TQM_RC::IntraQscale() const {
   const double divisor = std::clamp(0.15 * intra_period(settings()), 1.0, 1.4);
   if (qps_.weight == 0) return qscale_from_qp(kPictureB, settings().QuantP / divisor);
   return qscale_from_qp(kPictureP, qps_.value()) / divisor;
 }
 
-// Costs weigh little, and the QP changes by four at most.
+// QuantP is right for a usual cost: 160 for a macroblock with B pictures, whose references are further away,
+// else 120. Other costs weigh little, and the QP changes by four at most.
 double TQM_RC::InterQscale() const {
-  constexpr double kMostGrowth = 1.5874010519681994;
+  constexpr double kMostGrowth = 1.5874010519681994;  // of the scale by four QPs
   const double usual = qscale_from_qp(kPictureP, settings().QuantP);
   const double usual_cost = (settings().BFramesCount != 0 ? 160.0 : 120.0) * params_->mb_map.area;
   const double qscale = usual * std::pow(std::max(costs_.value(), 10.0), 0.385) / std::pow(usual_cost, 0.4);

@@ -2,52 +2,52 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace h264out {
 namespace {
 
-constexpr int32_t kWindow = 300;  // pictures that influence one another
-constexpr int32_t kAverageWindow = 4;
-
+// Three times what the buffer holds, in whole seconds of it.
 int32_t horizon(const HRD_State& buffer) {
-  const double ticks = buffer.IsEnabled() ? 3 * buffer.GetFullTime() * buffer.GetTickRate() : 0;
-  return static_cast<int32_t>(std::min(ticks / 2, 150.0));
-}
-
-// What viewers notice hardly grows with the complexity.
-double visible(double complexity) {
-  return std::pow(std::max(complexity, 10.0), 0.2);
+  if (!buffer.IsEnabled()) return 0;
+  const auto seconds = static_cast<double>(buffer.GetCpbSize() / buffer.GetBitRate());
+  return static_cast<int32_t>(seconds * 3 * std::floor(buffer.GetTickRate())) / 2;
 }
 
 }  // namespace
 
 TwoPassPlan::TwoPassPlan(std::shared_ptr<const CodingParams> params, std::span<const RcStatsRecord> records,
                          std::pmr::memory_resource* memory)
-    : params_(std::move(params)),
-      buffer_(*params_),
-      horizon_(horizon(buffer_)),
-      pictures_(records.size(), memory),
-      scales_(records.size(), memory) {
-  std::pmr::vector<double> bits_at_1(records.size(), memory);
-  double ticks = 0;
-  for (size_t i = 0; i < records.size(); ++i) {
-    Picture& picture = pictures_[i];
-    picture.record = records[i];
-    picture.first_qscale = qscale_from_qp(picture.type(), records[i].qp);
-    bits_at_1[i] = predict_bits(picture, 1);
-    ticks += records[i].duration;
+    : params_(std::move(params)), plan_records_(records.size(), memory) {
+  if (records.empty()) return;
+  plan_horizon_ = horizon(HRD_State(*params_));
+  for (int32_t i = 0; i < size(); ++i) {
+    AbrPlanRecord& picture = at(i);
+    picture.record = records[static_cast<size_t>(i)];
+    picture.first_qscale = picture.qscale = qscale_from_qp(picture.type(), picture.record.qp);
   }
-  for (int32_t i = size() - 1; i >= 0; --i) {
-    Picture& picture = pictures_[i];
-    picture.complexity = bits_at_1[i];
-    if (picture.type() == kPictureB) continue;
-    picture.importance = std::min(importance_of(i, bits_at_1), picture.type() == kPictureI ? 2.0 : 1.75);
-    picture.complexity = blended_complexity(i, bits_at_1);
-  }
-  search(ticks * params_->settings.AvgBitrate / buffer_.GetTickRate());
+  PlanSecondPass(memory);
 }
 
-double TwoPassPlan::predict_bits(const Picture& picture, double qscale) {
+TwoPassPlan::TwoPassPlan(const TwoPassPlan& other)
+    : params_(other.params_),
+      plan_horizon_(other.plan_horizon_),
+      plan_hrd_mode_(other.plan_hrd_mode_),
+      record_index_(other.record_index_),
+      plan_records_(other.plan_records_, other.plan_records_.get_allocator()) {}
+
+TwoPassPlan& TwoPassPlan::operator=(const TwoPassPlan& other) {
+  if (params_ != other.params_ || size() != other.size()) return *this = TwoPassPlan(other);
+  const int32_t begin = std::min(record_index_, other.record_index_);
+  const int32_t end = std::min(std::max(record_index_, other.record_index_) + plan_horizon_ + 1, size());
+  std::copy(other.plan_records_.begin() + begin, other.plan_records_.begin() + end,
+            plan_records_.begin() + begin);
+  record_index_ = other.record_index_;
+  return *this;
+}
+
+// Residuals shrink a little faster than the scale grows; types and motion vectors far slower.
+double TwoPassPlan::PredictBits(const AbrPlanRecord& picture, double qscale) {
   const RcStatsRecord& record = picture.record;
   const double least = kScaleOfType[record.type];
   const double finer = picture.first_qscale / std::max(qscale, 0.1);
@@ -60,26 +60,26 @@ double TwoPassPlan::predict_bits(const Picture& picture, double qscale) {
   return header * record.header_bits + std::pow(finer, 1.1) * record.residual_bits + record.other_bits;
 }
 
-double TwoPassPlan::mbs_of(const Picture& picture) const {
-  return params_->mb_map.area >> ((picture.record.flags & kPicFrame) == 0 ? 1 : 0);
-}
-
 // Pictures of which much is copied later are worth more.
-double TwoPassPlan::importance_of(int32_t i, std::span<const double> bits_at_1) const {
-  const Picture& picture = pictures_[i];
+double TwoPassPlan::AnchorRatio(int32_t i) const {
+  const AbrPlanRecord& picture = (*this)[i];
+  const double mbs = params_->mb_map.area;
+  const int32_t quarter = picture.record.flags & kPicFrame ? 4 : 8;  // of a frame's macroblocks, or a field's
   const double weight = picture.type() == kPictureI ? 0.75 : 0.5;
-  const bool still = picture.record.empty_mbs >= 0.9 * mbs_of(picture);
+  const bool still = picture.record.empty_mbs >= 0.9 * mbs;
   const int32_t end = picture.type() == kPictureBRef ? i : std::min(size(), i + kWindow);
   double changed = 0;
   int32_t counted = 0, p_pictures = 0, copies = 0;
   for (int32_t j = i + 1; j < end; ++j) {
-    const Picture& later = pictures_[j];
-    const double copied = later.record.empty_mbs / mbs_of(later);
-    if (copies == j - i - 1 && copied > 0.25 && bits_at_1[i] > 2 * later.complexity) ++copies;
+    const AbrPlanRecord& later = (*this)[j];
+    if (copies == j - i - 1 && later.record.empty_mbs * quarter > mbs &&
+        picture.complexity > 2 * later.complexity)
+      ++copies;
     const bool counts = later.type() == kPictureP || (later.type() != kPictureI && p_pictures < 2);
     p_pictures += later.type() == kPictureP;
     if (still || !counts) continue;
-    changed += std::max(1 - weight * weight * copied * copied, 0.5);
+    const double copied = weight * later.record.empty_mbs / mbs;
+    changed += std::max(1 - copied * copied, 0.5);
     ++counted;
   }
   const double run = copies;
@@ -87,204 +87,149 @@ double TwoPassPlan::importance_of(int32_t i, std::span<const double> bits_at_1) 
   return counted > 0 ? gain * counted / changed : gain;
 }
 
-// The average over the scene that the picture begins.
-double TwoPassPlan::blended_complexity(int32_t i, std::span<const double> bits_at_1) const {
-  double bits = bits_at_1[i], weights = 1, weight = 1;
+// The average over the scene that the picture begins, which intra macroblocks end.
+double TwoPassPlan::BlendedComplexity(int32_t i) const {
+  const double mbs = params_->mb_map.area, fields = (*this)[i].record.flags & kPicFrame ? 1 : 2;
+  double bits = (*this)[i].complexity, weights = 1, weight = 1;
   for (int32_t j = i + 1; j < std::min(size(), i + kWindow); ++j) {
-    const double intra = pictures_[j].record.intra_mbs / mbs_of(pictures_[j]);
-    weight *= std::max(1 - intra * intra, 0.0);
+    const double intra = (*this)[j].record.intra_mbs * fields / mbs;
+    weight *= 1 - intra * intra;
     if (weight < 0.0001) break;
     weights += weight;
-    bits += bits_at_1[j] * weight;
+    bits += PredictBits((*this)[j], 1) * weight;
   }
   return bits / weights;
 }
 
-void TwoPassPlan::search(double wanted_bits) {
-  constexpr int kTrials = 60;
-  double fineness = 1, low = 0, high = 0;  // finenesses that take too few and too many bits
-  double last_share = 0;                   // with the buffer
-  bool with_buffer = false;
-  for (int trial = 0; trial < kTrials; ++trial) {
-    const double share = total_bits(fineness, with_buffer) / wanted_bits;
-    if (with_buffer && (std::abs(share - 1) < 0.003 || std::abs(share - last_share) < 0.001)) return;
-    if (!with_buffer && std::abs(share - 1) < 0.05) {
-      with_buffer = true;
-      low = high = 0;
-      continue;
-    }
-    if (with_buffer) last_share = share;
-    (share > 1 ? high : low) = fineness;
-    const bool enclosed = low > 0 && high > 0;
-    if (enclosed && high / low < 1.0001) break;
-    fineness /= std::clamp(share, 0.5, 2.0);
-    if (enclosed && (fineness <= low || fineness >= high)) fineness = std::sqrt(low * high);
-  }
-  if (!with_buffer) total_bits(fineness, true);
+double TwoPassPlan::Clamped(PictureType type, double qscale) const {
+  return clamp_qscale(type, qscale, params_->settings);
 }
 
-double TwoPassPlan::total_bits(double fineness, bool with_buffer) {
-  choose_scales(fineness);
-  for (int32_t i = 0; i < size(); ++i) {
-    Picture& picture = pictures_[i];
-    picture.qscale = picture.type() == kPictureI ? smoothed_intra(i) : smoothed(i);
-  }
-  cap_first_intra();
-  if (with_buffer) return run_through_buffer();
-  double sum = 0;
-  for (const Picture& picture : pictures_) sum += predict_bits(picture, picture.qscale);
-  return sum;
+void TwoPassPlan::SetQscale(AbrPlanRecord& picture, double qscale, PictureType range) const {
+  picture.qscale = Clamped(range, qscale);
+  picture.predicted_bits = PredictBits(picture, picture.qscale);
 }
 
-// From the last picture to the first, since a picture follows those that refer to it.
-void TwoPassPlan::choose_scales(double fineness) {
-  const int32_t pulse_reduction = params_->settings.PulseReduction;
-  double p_scale = visible(pictures_.back().complexity) / fineness;
-  double importance = 1;  // of the last I or P picture
-  RunningAverage p_qp;
-  for (int32_t i = size() - 1; i >= 0; --i) {
-    const Picture& picture = pictures_[i];
-    const double usual = visible(picture.complexity) / fineness;
-    double& scale = scales_[i];
-    switch (picture.type()) {
-      case kPictureB:
-        scale = p_scale * scale_ratio(kPictureB) * std::clamp(importance, 0.6, 1.75);
-        break;
-      case kPictureBRef:
-        scale = p_scale * scale_ratio(kPictureBRef) / picture.importance;
-        break;
-      case kPictureP:
-        importance = picture.importance;
-        p_scale = picture.complexity > 2000 ? clamped(picture, usual) / std::clamp(importance, 0.6, 1.75)
-                                            : p_scale / std::clamp(importance, 0.9, 1.1);
-        scale = p_scale = std::max(p_scale, 0.01);
-        p_qp.add(qp_from_qscale(scale), kAverageWindow);
-        break;
-      case kPictureI:
-        importance = picture.importance;
-        scale = usual;
-        if (p_qp.count > 0) {
-          const double more =
-              pulse_reduction != 0 ? (1.25 + 0.03 * pulse_reduction) * (importance - 1.0032) + 1 : importance;
-          scale = qscale_from_qp(kPictureI, p_qp.value) / std::clamp(more, 0.6, 2.0);
-        }
-        p_qp = {};
-        break;
-    }
-  }
-}
-
-double TwoPassPlan::smoothed(int32_t i) {
-  const PictureType type = pictures_[i].type();
-  double sum = 0, weights = 0;
-  for (int32_t j = std::max(i - 2, 0); j <= std::min(i + 2, size() - 1); ++j) {
-    if (pictures_[j].type() != type) continue;
-    const double weight = 1.0 / ((j - i) * (j - i) + 1);
-    sum += weight * scales_[j];
-    weights += weight;
-  }
-  return clamped(pictures_[i], sum / weights);
-}
-
-// I pictures stay close to the P pictures around them; in short groups they may be coarser.
-double TwoPassPlan::smoothed_intra(int32_t i) {
-  const Picture& picture = pictures_[i];
-  const double period = intra_period(params_->settings);
-  const int32_t next = next_intra(i);
-  double& scale = scales_[i];
-  scale *= std::clamp(2 - (next - i) / period, 1.0, 1.5);
-
-  int32_t j = i;
-  while (j > 0 && i - j < kWindow && pictures_[j - 1].type() != kPictureI) --j;
-  RunningAverage p_qp;
-  for (; j < next; ++j)
-    if (pictures_[j].type() == kPictureP) p_qp.add(qp_from_qscale(scales_[j]), kAverageWindow);
-  if (p_qp.count > 0)
-    scale = std::max(scale, qscale_from_qp(kPictureP, p_qp.value) /
-                                std::clamp(picture.importance, 1 / scale_ratio(kPictureI), 2.0));
-  scale = clamped(picture, scale);
-
-  double sum = scale, weights = 1;
-  for (j = std::max(i - 5, 0); j <= std::min(i + 5, size() - 1); ++j) {
-    if (j == i || pictures_[j].type() > kPictureP) continue;
-    const double weight = 1 / (std::pow(std::abs(j - i), 5) + 1);
-    sum += weight * scales_[j];
-    weights += weight;
-  }
-  return clamped(picture, sum / weights);
-}
-
-// The stream shall not begin worse than it goes on.
-void TwoPassPlan::cap_first_intra() {
-  const int32_t next = next_intra(0);
-  if (next >= std::min(size(), kWindow)) return;
-  const Picture& intra = pictures_[next];
-  if (intra.record.request == kRequestSceneCut && intra.complexity <= pictures_[0].complexity) return;
-  pictures_[0].qscale = std::min(pictures_[0].qscale, 0.85 * intra.qscale);
-}
-
-double TwoPassPlan::run_through_buffer() {
-  HRD_State buffer = buffer_;
-  double bits = 0, filler = 0;
-  double p_scale = 0, correction = 1;
-  int32_t last_intra = 0;
-  for (int32_t i = 0; i < size(); ++i) {
-    Picture& picture = pictures_[i];
-    const PictureType type = picture.type();
-    if (type == kPictureI) last_intra = i;
-    if (type <= kPictureP) correction = for_buffer(i, buffer);  // for the B pictures behind it, too
-    double scale = picture.qscale * correction;
-    if (type > kPictureP) scale = std::max(scale, p_scale * scale_ratio(type));
-    scale = buffer.AdjustQscale(scale, predict_bits(picture, scale), type, true, i - last_intra);
-    picture.qscale = clamped(picture, scale);
-    if (type == kPictureP) p_scale = picture.qscale;
-    picture.bits = predict_bits(picture, picture.qscale);
-    picture.bits_before = bits + filler;
-    buffer.UpdatePicture(picture.removal(), std::llround(picture.bits), 0);
-    bits += picture.bits;
-    filler += static_cast<double>(buffer.GetFillerBits());
-  }
-  return bits;
-}
-
-double TwoPassPlan::for_buffer(int32_t i, const HRD_State& buffer) const {
-  if (!buffer.IsEnabled()) return 1;
-  const auto full = static_cast<double>(buffer.GetCpbSize());
-  constexpr int32_t kShortest = 12;  // pictures that share in what one of them lacks
-  HRD_State ahead = buffer;
-  double bits = 0, filler = 0;
-  double deficit = 0, bits_to_deficit = 0;
-  for (int32_t j = i; j < std::min(size(), i + horizon_); ++j) {
-    const double next = predict_bits(pictures_[j], pictures_[j].qscale);
-    bits += next;
-    // Pictures turn out larger than predicted, so something has to stay.
-    ahead.UpdatePicture(pictures_[j].removal(), std::llround(next), buffer.GetCpbSize() / 8);
-    const auto lacking = static_cast<double>(ahead.GetDeficitBits());
-    filler += static_cast<double>(ahead.GetFillerBits());
-    if (filler > 0) {
-      if (ahead.GetFullnessBits() < 0.5 * full) break;
-    } else if (lacking > deficit || (deficit > 0 && j < i + kShortest)) {
-      deficit = std::max(deficit, lacking);
-      bits_to_deficit = bits;
-    } else if ((deficit > 0 && lacking == 0) ||
-               (ahead.GetFullnessBits() > 0.95 * full && !buffer.GetCbrFlag())) {
-      break;  // behind a full buffer nothing is left of what is saved now
-    }
-  }
-  if (filler > 0) return std::max(bits / (bits + filler), 0.25);
-  if (deficit > 0) return bits_to_deficit / std::max(bits_to_deficit - 1.1 * deficit, bits_to_deficit / 32);
-  return 1;
-}
-
-double TwoPassPlan::clamped(const Picture& picture, double qscale) const {
-  return clamp_qscale(picture.type(), qscale, params_->settings);
-}
-
-int32_t TwoPassPlan::next_intra(int32_t i) const {
+int32_t TwoPassPlan::NextIntra(int32_t i) const {
   const int32_t end = std::min(size(), i + kWindow);
   for (++i; i < end; ++i)
-    if (pictures_[i].type() == kPictureI) return i;
+    if ((*this)[i].type() == kPictureI) return i;
   return end;
+}
+
+double TwoPassPlan::Deviation(int32_t i, double total_bits) const {
+  if (i + 1 == size()) return total_bits - (*this)[i].planned_before;
+  return total_bits + (*this)[i].predicted_bits - (*this)[i + 1].planned_before;
+}
+
+double TwoPassPlan::Decide(int32_t i, double pass2_factor, int32_t distance, const HRD_State& hrd,
+                           AnchorState& anchor) {
+  record_index_ = i;
+  AbrPlanRecord& picture = at(i);
+  const PictureType type = picture.type();
+  SetQscale(picture, picture.qscale * pass2_factor, type);
+  const double bits = HrdPlanBits(i, hrd, anchor);
+  return Clamped(type, hrd.AdjustQscale(picture.qscale, bits, type, true, distance));
+}
+
+// --- the buffer over the pictures ahead ---
+
+// What a simulation finds. Places are indexes of records; -1: there is none.
+struct TwoPassPlan::BufferAhead {
+  int32_t first_anchor;               // the next I or P picture, or the end
+  int32_t lowest = -1, highest = -1;  // fullness; the lowest before the first excess
+  int32_t first_excess = -1;          // the buffer is nearly full
+  double largest_excess = 0, largest_share = 0, bits_to_excess = 0;
+  int32_t last_deficit = -1;
+  double largest_deficit = 0, bits_to_deficit = 0;
+  double filler = 0;  // right behind the picture
+};
+
+TwoPassPlan::BufferAhead TwoPassPlan::Simulate(int32_t i, const HRD_State& hrd) const {
+  const auto full = static_cast<double>(hrd.GetCpbSize());
+  HRD_State buffer = hrd;
+  BufferAhead ahead{.first_anchor = size()};
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  double bits = 0, lowest = kInfinity, highest = -kInfinity;
+  for (int32_t k = i; k < std::min(size(), i + std::max(plan_horizon_, 1)); ++k) {
+    const AbrPlanRecord& picture = (*this)[k];
+    // Towards the end of the stream ever more of the fullness that is wanted there.
+    const int32_t left = size() - k;
+    const int64_t margin = left <= HRD_State::kApproach ? hrd.GetTargetFullness() / left : 0;
+    buffer.UpdatePicture(picture.removal(), std::llround(picture.predicted_bits), margin);
+    bits += picture.predicted_bits;
+    if (k == i) ahead.filler = static_cast<double>(buffer.GetFillerBits());
+    if (k > i && picture.type() <= kPictureP) ahead.first_anchor = std::min(ahead.first_anchor, k);
+
+    const double fullness = buffer.GetFullnessBits(), excess = fullness - 0.95 * full;
+    if (excess > 0) {
+      if (ahead.first_excess < 0) {
+        ahead.first_excess = k;
+        ahead.bits_to_excess = bits;
+      }
+      ahead.largest_excess = std::max(ahead.largest_excess, excess);
+      ahead.largest_share = std::max(ahead.largest_share, excess / bits);
+    } else if (ahead.first_excess < 0 && fullness < lowest) {
+      lowest = fullness;
+      ahead.lowest = k;
+    }
+    if (fullness > highest) {
+      highest = fullness;
+      ahead.highest = k;
+    }
+    if (const auto deficit = static_cast<double>(buffer.GetDeficitBits()); deficit > 0) {
+      ahead.last_deficit = k;
+      ahead.bits_to_deficit = bits;
+      ahead.largest_deficit = std::max(ahead.largest_deficit, deficit);
+    } else if (ahead.last_deficit >= 0) {
+      break;
+    }
+  }
+  // Behind a full buffer nothing is left of what is saved now.
+  if (highest > 0.9 * full) ahead.highest = size();
+  return ahead;
+}
+
+// The bits of picture `i` and the filler behind it, for a buffer that is about to get it. The scales of the
+// pictures ahead change where the buffer would run empty or over.
+double TwoPassPlan::HrdPlanBits(int32_t i, const HRD_State& hrd, AnchorState& anchor) {
+  AbrPlanRecord& picture = at(i);
+  const PictureType type = picture.type();
+  if (type > kPictureP) {
+    SetQscale(picture, std::max(picture.qscale, anchor.p_qscale * scale_ratio(type)), type);
+    anchor.skip_flag = anchor.skip_carry;
+    return picture.predicted_bits;
+  }
+  anchor.skip_carry = anchor.skip_flag = false;
+  if (!hrd.IsEnabled()) return picture.predicted_bits;
+  const BufferAhead ahead = Simulate(i, hrd);
+  if (plan_hrd_mode_ && ahead.first_excess >= 0) SpendExcess(i, ahead, hrd.GetCbrFlag());
+  if (ahead.last_deficit >= 0) anchor.skip_carry = SaveForDeficit(i, ahead);
+  return picture.predicted_bits + ahead.filler;
+}
+
+// Finer quantisers from where the buffer is lowest up to where it would be full.
+void TwoPassPlan::SpendExcess(int32_t i, const BufferAhead& ahead, bool cbr) {
+  const PictureType type = (*this)[i].type();
+  const double fraction =
+      cbr ? std::min(3 * ahead.largest_share, 0.3)
+          : std::min(ahead.largest_excess / ahead.bits_to_excess, type == kPictureI ? 0.1 : 0.05);
+  for (int32_t k = ahead.lowest < 0 ? i : ahead.lowest; k < ahead.first_excess; ++k)
+    SetQscale(at(k), at(k).qscale * (1 - fraction), type);
+}
+
+// Coarser quantisers from where the buffer is fullest up to where it would be empty. Returns whether that is
+// not enough, since the picture has the highest QP already.
+bool TwoPassPlan::SaveForDeficit(int32_t i, const BufferAhead& ahead) {
+  const InternalSettings& settings = params_->settings;
+  const PictureType type = (*this)[i].type();
+  const double factor = 1 + 1.1 * ahead.largest_deficit / ahead.bits_to_deficit;
+  for (int32_t k = ahead.highest; k <= ahead.last_deficit; ++k) SetQscale(at(k), at(k).qscale * factor, type);
+  if (ahead.highest >= ahead.first_anchor) return false;
+  const int32_t qp = qp_from_qscale((*this)[i].qscale, settings);
+  if (qp < settings.QuantMax && qp == qp_from_qscale((*this)[ahead.highest].qscale, settings))
+    SetQscale(at(i), qscale_from_qp(kPictureP, qp), type);
+  return qp >= settings.QuantMax;
 }
 
 }  // namespace h264out

@@ -13,18 +13,19 @@
 namespace h264out {
 
 // A quantiser scale for every picture, made from the statistics of a first pass, such that all pictures
-// together take the bits that the rate allows. Pictures that many others refer to get finer quantisers. It
-// never changes once it is made.
+// together take the bits that the rate allows. Pictures that many others refer to get finer quantisers.
+//
+// The second pass codes from it, and moves the scales of the pictures ahead by what the buffer really holds.
 class TwoPassPlan {
  public:
-  struct Picture {
+  struct AbrPlanRecord {
     RcStatsRecord record;
     double first_qscale = 0;  // in the first pass
-    double complexity = 0;    // bits at scale 1, also of those that follow in the same scene
-    double importance = 1;    // how much finer it should be than the pictures around it
     double qscale = 0;
-    double bits = 0;         // at this scale
-    double bits_before = 0;  // of all earlier pictures
+    double predicted_bits = 0;  // at this scale
+    double complexity = 0;      // bits at scale 1, also of those that follow in the same scene
+    double anchor_ratio = 1;    // how much finer it should be than the pictures around it
+    double planned_before = 0;  // bits of all earlier pictures
 
     PictureType type() const { return static_cast<PictureType>(record.type); }
     RemovalTime removal() const {
@@ -32,41 +33,67 @@ class TwoPassPlan {
     }
   };
 
-  // `records` is not empty. Throws std::bad_alloc.
+  // What the decisions for an I or P picture and for the B pictures behind it share.
+  struct AnchorState {
+    double p_qscale = 0;      // of the last P picture
+    bool skip_carry = false;  // the buffer runs empty at the highest QP: B pictures are skipped
+    bool skip_flag = false;   // the current picture is one of them
+  };
+
+  // Without records the plan is empty. Throws std::bad_alloc.
   TwoPassPlan(std::shared_ptr<const CodingParams> params, std::span<const RcStatsRecord> records,
               std::pmr::memory_resource* memory);
+  TwoPassPlan(const TwoPassPlan& other);
+  TwoPassPlan(TwoPassPlan&&) = default;
+  // A copy of the same plan takes over only what may have changed since: the pictures ahead.
+  TwoPassPlan& operator=(const TwoPassPlan& other);
+  TwoPassPlan& operator=(TwoPassPlan&&) = default;
 
-  int32_t size() const { return static_cast<int32_t>(pictures_.size()); }
-  const Picture& operator[](int32_t i) const { return pictures_[static_cast<size_t>(i)]; }
+  int32_t size() const { return static_cast<int32_t>(plan_records_.size()); }
+  const AbrPlanRecord& operator[](int32_t i) const { return plan_records_[static_cast<size_t>(i)]; }
 
-  static double predict_bits(const Picture& picture, double qscale);
-  // By how much the scale of a picture has to change, since the buffer, which is about to get it, would
-  // otherwise run empty or over later.
-  double for_buffer(int32_t i, const HRD_State& buffer) const;
-  int32_t pictures_to_next_intra(int32_t i) const { return next_intra(i) - i; }  // 300 at most
+  // The scale of the next picture. `pass2_factor` corrects it by the bits spent so far; `distance`: pictures
+  // since the last I picture.
+  double Decide(int32_t i, double pass2_factor, int32_t distance, const HRD_State& hrd, AnchorState& anchor);
+  // Bits spent too much when picture `i` has taken what it is planned to take.
+  double Deviation(int32_t i, double total_bits) const;
+  int32_t FramesToNextIntra(int32_t i) const { return NextIntra(i) - i; }  // 300 at most
 
  private:
-  double importance_of(int32_t i, std::span<const double> bits_at_1) const;
-  double blended_complexity(int32_t i, std::span<const double> bits_at_1) const;
+  friend class PlanSearch;
 
-  void search(double wanted_bits);
-  // Plans everything anew; returns the sum of the bits. A higher fineness takes more.
-  double total_bits(double fineness, bool with_buffer);
-  void choose_scales(double fineness);
-  double smoothed(int32_t i);
-  double smoothed_intra(int32_t i);
-  void cap_first_intra();
-  double run_through_buffer();
+  static constexpr int32_t kWindow = 300;  // pictures that influence one another
 
-  double clamped(const Picture& picture, double qscale) const;
-  double mbs_of(const Picture& picture) const;
-  int32_t next_intra(int32_t i) const;  // index, or the end of the window
+  static double PredictBits(const AbrPlanRecord& picture, double qscale);
+  double AnchorRatio(int32_t i) const;
+  double BlendedComplexity(int32_t i) const;
+  void PlanSecondPass(std::pmr::memory_resource* memory);
 
-  const std::shared_ptr<const CodingParams> params_;
-  const HRD_State buffer_;
-  const int32_t horizon_;  // pictures that the buffer is looked at ahead
-  std::pmr::vector<Picture> pictures_;
-  std::pmr::vector<double> scales_;  // before they are smoothed
+  // Plans everything anew with quantisers that are finer for a higher factor; returns the bits.
+  double Trial(double factor, bool hrd_totals, std::pmr::vector<double>& scales);
+  void PlannedQscales(double factor, std::pmr::vector<double>& scales) const;
+  double SmoothQscale(int32_t i, std::pmr::vector<double>& scales) const;
+  double SmoothIntraQscale(int32_t i, std::pmr::vector<double>& scales) const;
+  double CapFirstIntra() const;
+  double PlanWithHrd(bool keep_planned_before);
+
+  // --- the buffer over the pictures ahead ---
+  struct BufferAhead;
+  BufferAhead Simulate(int32_t i, const HRD_State& hrd) const;
+  double HrdPlanBits(int32_t i, const HRD_State& hrd, AnchorState& anchor);
+  void SpendExcess(int32_t i, const BufferAhead& ahead, bool cbr);
+  bool SaveForDeficit(int32_t i, const BufferAhead& ahead);
+
+  AbrPlanRecord& at(int32_t i) { return plan_records_[static_cast<size_t>(i)]; }
+  double Clamped(PictureType type, double qscale) const;
+  void SetQscale(AbrPlanRecord& picture, double qscale, PictureType range) const;
+  int32_t NextIntra(int32_t i) const;  // index, or the end of the window
+
+  std::shared_ptr<const CodingParams> params_;
+  int32_t plan_horizon_ = 0;   // pictures that the buffer is looked at ahead
+  bool plan_hrd_mode_ = true;  // bits that the buffer could not keep are spent before
+  int32_t record_index_ = 0;   // of the last decision
+  std::pmr::vector<AbrPlanRecord> plan_records_;
 };
 
 }  // namespace h264out

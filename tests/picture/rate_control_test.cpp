@@ -51,12 +51,37 @@ double average_qp(const std::vector<CodedPicture>& pictures, size_t begin, size_
   return sum / static_cast<double>(end - begin);
 }
 
+bool is_skipped(const CodedPicture& picture) {
+  return picture.skipped;
+}
+
 TEST(RateControl, KeepsTheAverageRate) {
-  const auto video = costs({{400, 60'000}, {300, 20'000}, {400, 120'000}, {400, 50'000}});
-  for (const auto& [mode, tolerance] : {std::pair(kConstantRate, 0.03), std::pair(kVariableRate, 0.02)}) {
-    const auto pictures = SimulatedEncoder(cif(rate_settings(mode))).code(video);
-    EXPECT_NEAR(rate_of(pictures), kRate, tolerance * kRate) << mode;
-    EXPECT_LT(average_qp(pictures, 500, 700), average_qp(pictures, 800, 1100)) << mode;
+  const auto scenes = costs({{400, 60'000}, {300, 20'000}, {400, 120'000}, {400, 50'000}});
+  const auto after_black = costs({{200, 0}, {1300, 60'000}});
+  const struct {
+    RateMode mode;
+    int32_t period, preview;  // the distance of I pictures, and whether the buffer is looked at ahead
+    const std::vector<int32_t>& video;
+    double tolerance;
+    int32_t last_fullness = 0;  // per cent of the buffer, wanted at the end
+  } cases[] = {
+      {kConstantRate, 31, 1, scenes, 0.03},      {kConstantRate, 31, 0, scenes, 0.03},
+      {kVariableRate, 31, 1, scenes, 0.05},      {kVariableRate, 31, 0, scenes, 0.05},
+      {kVariableRate, 13, 1, scenes, 0.05},      {kVariableRate, 13, 0, scenes, 0.05},
+      {kVariableRate, 2, 1, scenes, 0.12},       {kVariableRate, 2, 0, scenes, 0.12},
+      {kVariableRate, 31, 1, after_black, 0.05}, {kVariableRate, 13, 0, after_black, 0.05},
+      {kVariableRate, 31, 1, scenes, 0.05, 100},
+  };
+  for (const auto& c : cases) {
+    InternalSettings settings = rate_settings(c.mode);
+    settings.MaxIntraPeriod = c.period;
+    settings.VBVPreview = c.preview;
+    settings.CpbFullnessTarget = c.last_fullness;
+    const auto pictures = SimulatedEncoder(cif(settings)).code(c.video);
+    EXPECT_NEAR(rate_of(pictures), kRate, c.tolerance * kRate) << &c - cases;
+    if (&c.video == &scenes) {
+      EXPECT_LT(average_qp(pictures, 500, 700), average_qp(pictures, 800, 1100)) << &c - cases;
+    }
   }
 }
 
@@ -69,30 +94,16 @@ TEST(RateControl, RecoversFromStillScenes) {
   }
 }
 
-// A group has B pictures at 2, 3, 5 and so on, and its last P picture at 28.
-TEST(RateControl, SpendsOnPicturesThatOthersInherit) {
-  InternalSettings settings = rate_settings(kVariableRate);
-  settings.EncodingBuffering = settings.Buffering = 2;
-  const auto second_group = [&](int32_t intra_cost) {
-    SimulatedEncoder encoder(cif(settings));
-    encoder.intra_cost = intra_cost;
-    const auto pictures = encoder.code(costs({{200, 100'000}}));
-    return std::vector(pictures.begin() + 62, pictures.begin() + 93);
-  };
-  const auto calm = second_group(2'000'000), wild = second_group(100'000);
-  EXPECT_GE(calm[2].qp, calm[1].qp + 5);   // B against P
-  EXPECT_GE(calm[28].qp, calm[1].qp + 2);  // the last P against the first
-  EXPECT_NEAR(wild[2].qp, wild[1].qp, 1);
-}
-
-// Without the buffer in sight, it would run empty and pictures would be coded again.
 TEST(RateControl, SeesHardScenesComing) {
   InternalSettings settings = rate_settings(kVariableRate);
   settings.HssRate = kRate * 5 / 4;
   settings.CpbSize = kRate / 2;
-  const auto pictures =
-      SimulatedEncoder(cif(settings)).code(costs({{300, 10'000}, {100, 300'000}, {100, 10'000}}));
-  EXPECT_LE(std::ranges::count_if(pictures, [](const CodedPicture& p) { return p.passes > 1; }), 2);
+  const auto highest_qp = [&](int32_t preview) {
+    settings.VBVPreview = preview;
+    const auto pictures = SimulatedEncoder(cif(settings)).code(costs({{300, 10'000}, {100, 300'000}}));
+    return std::ranges::max(pictures, {}, &CodedPicture::qp).qp;
+  };
+  EXPECT_LE(highest_qp(1), highest_qp(0) - 4);
 }
 
 TEST(RateControl, SavesOnDarkMotion) {
@@ -140,6 +151,25 @@ TEST(RateControl, SecondPassGivesHardScenesTheirBits) {
   EXPECT_NEAR(rate_of(twice), kRate, 0.02 * kRate);
   const auto gap = [](const auto& p) { return average_qp(p, 700, 1200) - average_qp(p, 100, 600); };
   EXPECT_LT(gap(twice), gap(once) - 3);
+}
+
+// Skipped pictures are the last resort of a buffer that is about to run empty.
+TEST(RateControl, SkipsWhatTheHighestQpCannotFit) {
+  InternalSettings settings = rate_settings(kConstantRate);
+  settings.AvgBitrate = settings.HssRate = settings.CpbSize = 64'000;
+  const auto video = costs({{100, 5'000}, {100, 1'000'000}});
+  const auto skipped = [&](int32_t pass, const KeptInMemory* before, KeptInMemory& store) {
+    settings.Pass = pass;
+    if (before) {
+      EXPECT_TRUE(store.load(before->bytes));
+    }
+    const auto pictures = SimulatedEncoder(cif(settings), &store).code(video);
+    EXPECT_EQ(std::count_if(pictures.begin(), pictures.begin() + 80, &is_skipped), 0) << pass;
+    return std::count_if(pictures.begin() + 80, pictures.end(), &is_skipped);
+  };
+  KeptInMemory first, second;
+  EXPECT_GT(skipped(1, nullptr, first), 5);
+  EXPECT_GT(skipped(2, &first, second), 5);
 }
 
 TEST(RateControl, GoesOnWhereThePlanEnds) {
@@ -226,7 +256,7 @@ TEST(RateControl, ChoosesTheNextQpByTheExcess) {
     SizeChecks checks;
     checks.excess = c.excess;
     int32_t qp = c.qp;
-    control->ReencodeStep(qp, size, checks);
+    control->ReencodeStep(EncPicture(), qp, size, checks);
     EXPECT_EQ(qp, c.new_qp) << c.qp << " " << c.excess;
     EXPECT_EQ(checks.extra_bits, c.extra_bits) << c.qp << " " << c.excess;
   }

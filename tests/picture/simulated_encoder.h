@@ -16,6 +16,7 @@ struct CodedPicture {
   int32_t qp;
   int64_t bits;
   int passes;
+  bool skipped;
 };
 
 class SimulatedEncoder {
@@ -33,7 +34,7 @@ class SimulatedEncoder {
       const bool b_pictures = params_->settings.BFramesCount > 0;
       frame.type = place == 0 ? kPictureI : b_pictures && place % 3 != 1 ? kPictureB : kPictureP;
       frame.sums.best_cost = costs[i];
-      frame.sums.intra_cost = std::max(costs[i], intra_cost);
+      frame.sums.intra_cost = std::max(costs[i], 500'000);
       frame.sums.inter_mbs = params_->mb_map.area;
       return frame;
     };
@@ -62,9 +63,7 @@ class SimulatedEncoder {
 
   const RateControl& control() const { return *control_; }
 
-  // Of all frames.
-  int32_t intra_cost = 500'000;
-  int32_t brightness = 100;
+  int32_t brightness = 100;  // of all frames
 
  private:
   CodedPicture code(PictureType type, SourceFrame& source, uint32_t number) {
@@ -79,10 +78,11 @@ class SimulatedEncoder {
     picture.ticks_since_bp = ticks_;
     ticks_ = (type == kPictureI ? 0 : ticks_) + 2;
 
-    CodedPicture coded{type, control_->StartPicture(picture, false), 0, 0};
+    CodedPicture coded{type, control_->StartPicture(picture, false), 0, 0, false};
+    coded.skipped = type != kPictureI && control_->NeedsSkipPicture();
     SizeChecks checks;
     for (PictureSize size;;) {
-      const RcSliceStats slice = slice_of(type, source.sums.best_cost, coded.qp);
+      const RcSliceStats slice = slice_of(type, coded.skipped ? 0 : source.sums.best_cost, coded.qp);
       control_->ResetPictureStats(coded.qp);
       control_->AddSliceStats(slice);
       size.slice_bits = slice.residual_bits + slice.header_bits + 200;
@@ -93,7 +93,7 @@ class SimulatedEncoder {
       picture.recode_count = static_cast<uint32_t>(coded.passes - 1);
       checks.excess = control_->CheckPictureSize(picture, size);
       const int32_t qp = coded.qp;
-      if (checks.excess != 0) control_->ReencodeStep(coded.qp, size, checks);
+      if (checks.excess != 0) control_->ReencodeStep(picture, coded.qp, size, checks);
       if (checks.excess <= 0 || coded.qp > 51) {
         coded.qp = qp;
         coded.bits = size.total_bits;

@@ -79,12 +79,30 @@ TEST(TwoPassPlan, TakesAnyPlausibleStatistics) {
     settings.RCMode = run % 2 == 0 ? kVariableRate : kConstantRate;
     const TwoPassPlan plan(coding_params(settings), store.records(), std::pmr::get_default_resource());
     for (int32_t i = 0; i < plan.size(); ++i) {
-      ASSERT_TRUE(std::isfinite(plan[i].bits_before)) << run;
+      ASSERT_TRUE(std::isfinite(plan[i].planned_before)) << run;
       ASSERT_GE(plan[i].qscale, qscale_from_qp(plan[i].type(), 0)) << run;
     }
     ++planned;
   }
   EXPECT_GT(planned, 100);
+}
+
+// Two scenes whose pictures have taken the same bits. In the first one most of them is copied later.
+TEST(TwoPassPlan, IsFinerWhereOthersCopy) {
+  InternalSettings settings;
+  settings.UseNalHRD = settings.UseVclHRD = 0;
+  settings.AvgBitrate = 500'000;
+  const auto params = coding_params(settings, 352, 288);
+  const auto mbs = static_cast<uint32_t>(params->mb_map.area);
+  std::vector<RcStatsRecord> records;
+  for (int i = 0; i < 600; ++i) {
+    records.push_back(record(i % 30 == 0 ? kPictureI : kPictureP, 20'000));
+    records.back().empty_mbs = i < 300 ? mbs * 4 / 5 : 0;
+    records.back().coded_mbs = mbs - records.back().empty_mbs;
+    records.back().ticks_since_bp = i == 0 ? 0 : 2 * ((i - 1) % 30 + 1);
+  }
+  const TwoPassPlan plan(params, records, std::pmr::get_default_resource());
+  EXPECT_LT(plan[50].qscale, 0.9 * plan[435].qscale);
 }
 
 TEST(TwoPassPlan, SpendsTheRateAndKeepsTheBuffer) {
@@ -104,12 +122,12 @@ TEST(TwoPassPlan, SpendsTheRateAndKeepsTheBuffer) {
     settings.HssRate = settings.CpbSize = mode == kConstantRate ? 600'000 : 900'000;
     const auto params = coding_params(settings);
     const TwoPassPlan plan(params, records, std::pmr::get_default_resource());
-    const TwoPassPlan::Picture& last = plan[plan.size() - 1];
-    EXPECT_NEAR(last.bits_before + last.bits, 60.0 * 600'000, 0.02 * 60 * 600'000) << mode;
+    const TwoPassPlan::AbrPlanRecord& last = plan[plan.size() - 1];
+    EXPECT_NEAR(last.planned_before + last.predicted_bits, 60.0 * 600'000, 0.02 * 60 * 600'000) << mode;
     HRD_State buffer(*params);
     int64_t deficit = 0;
     for (int32_t i = 0; i < plan.size(); ++i) {
-      buffer.UpdatePicture(plan[i].removal(), static_cast<int64_t>(plan[i].bits), 0);
+      buffer.UpdatePicture(plan[i].removal(), static_cast<int64_t>(plan[i].predicted_bits), 0);
       deficit += buffer.GetDeficitBits();
     }
     EXPECT_EQ(deficit, 0) << mode;

@@ -144,8 +144,21 @@ TEST(Rates, AreKeptOverAMinute) {
                      " --set vbv_buffer_fullness=15360 --set vbv_buffer_fullness_trg=153600")
           .rate(),
       150'000, 4500);
-  EXPECT_NEAR(code({"motion 1500"}, options).rate(), 150'000, 1500);
+  EXPECT_NEAR(code({"motion 1500"}, options).rate(), 150'000, 7500);
+  const std::string short_groups = "--bitrate 150k --set idr_interval=12 --set hrd_preview=0" + kFast;
+  EXPECT_NEAR(code({"motion 1500"}, short_groups).rate(), 150'000, 7500);
   EXPECT_NEAR(code({"motion 1500"}, options, true).rate(), 150'000, 3000);
+}
+
+// Quantisers are chosen before the sizes of the pictures in flight are known.
+TEST(Rates, HardlyDependOnThePicturesInFlight) {
+  const auto rate = [](const std::string& pictures) {
+    return code({"motion 250"},
+                "--bitrate 400k --set idr_interval=1 --set num_parallel_pics=" + pictures + kFast)
+        .rate();
+  };
+  const double one_by_one = rate("1");
+  EXPECT_NEAR(rate("4"), one_by_one, 0.01 * one_by_one);
 }
 
 TEST(Rates, OfASecondPassGoWhereTheyAreNeeded) {

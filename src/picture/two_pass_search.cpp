@@ -1,0 +1,367 @@
+// How the plan of the second pass finds scales that take the wanted bits.
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "picture/two_pass_plan.h"
+
+namespace h264out {
+namespace {
+
+constexpr int32_t kAverageWindow = 4;
+
+// What viewers notice hardly grows with the complexity.
+double Complexity02(double complexity) {
+  return std::pow(std::max(complexity, 10.0), 0.2);
+}
+
+}  // namespace
+
+// --- the scales for one factor ---
+
+// From the last picture to the first, since a picture follows those that refer to it.
+void TwoPassPlan::PlannedQscales(double factor, std::pmr::vector<double>& scales) const {
+  const double pulse = intra_weight_factor(params_->settings);
+  double p_qscale = Complexity02(plan_records_.back().complexity) / factor;
+  double anchor_ratio = 1;  // of the last I or P picture
+  RunningAverage p_qp_avg;
+  for (int32_t i = size() - 1; i >= 0; --i) {
+    const AbrPlanRecord& picture = (*this)[i];
+    const PictureType type = picture.type();
+    double& qscale = scales[static_cast<size_t>(i)];
+    if (type == kPictureB) {
+      qscale = p_qscale * scale_ratio(type) * std::clamp(anchor_ratio, 0.6, 1.75);
+    } else if (type == kPictureBRef) {
+      qscale = p_qscale * scale_ratio(type) / picture.anchor_ratio;
+    } else if (type == kPictureP) {
+      anchor_ratio = picture.anchor_ratio;
+      if (picture.complexity > 2000)
+        p_qscale = std::max(Complexity02(picture.complexity) / factor,
+                            qscale_from_qp(type, params_->settings.QuantMin)) /
+                   std::clamp(anchor_ratio, 0.6, 1.75);
+      else
+        p_qscale /= std::clamp(anchor_ratio, 0.9, 1.1);
+      qscale = p_qscale;
+      p_qp_avg.add(qp_from_qscale(std::max(qscale, 0.01)), kAverageWindow);
+    } else {
+      anchor_ratio = picture.anchor_ratio;
+      qscale = Complexity02(picture.complexity) / factor;
+      if (p_qp_avg.count > 0) {
+        const double finer = pulse > 0 ? (pulse + 1) * (anchor_ratio - 1.0032) + 1 : anchor_ratio;
+        qscale = qscale_from_qp(type, p_qp_avg.value) / std::clamp(finer, pulse > 0 ? 0.6 : 0.0, 2.0);
+      }
+      p_qp_avg = {};
+    }
+  }
+}
+
+// The average with the nearest pictures of the same type.
+double TwoPassPlan::SmoothQscale(int32_t i, std::pmr::vector<double>& scales) const {
+  const PictureType type = (*this)[i].type();
+  if (type == kPictureI) return SmoothIntraQscale(i, scales);
+  double sum = 0, weights = 0;
+  for (int32_t j = std::max(i - 2, 0); j <= std::min(i + 2, size() - 1); ++j) {
+    if ((*this)[j].type() != type) continue;
+    const double weight = 1.0 / ((j - i) * (j - i) + 1);
+    sum += weight * scales[static_cast<size_t>(j)];
+    weights += weight;
+  }
+  return Clamped(type, sum / weights);
+}
+
+// I pictures stay close to the P pictures around them; in short groups they may be coarser.
+double TwoPassPlan::SmoothIntraQscale(int32_t i, std::pmr::vector<double>& scales) const {
+  const double period = intra_period(params_->settings);
+  const int32_t next = NextIntra(i);
+  double& qscale = scales[static_cast<size_t>(i)];
+  qscale *= std::min(1 + (period - (next - i)) / period, 1.5);
+
+  int32_t j = i;
+  while (j > 0 && i - j < kWindow && (*this)[j - 1].type() != kPictureI) --j;
+  RunningAverage p_qp_avg;
+  for (; j < next; ++j)
+    if ((*this)[j].type() == kPictureP)
+      p_qp_avg.add(qp_from_qscale(scales[static_cast<size_t>(j)]), kAverageWindow);
+  if (p_qp_avg.count > 0)
+    qscale = std::max(qscale, qscale_from_qp(kPictureP, p_qp_avg.value) /
+                                  std::clamp((*this)[i].anchor_ratio, 1 / scale_ratio(kPictureI), 2.0));
+  qscale = Clamped(kPictureI, qscale);
+
+  double sum = qscale, weights = 1;
+  for (j = std::max(i - 5, 0); j <= std::min(i + 5, size() - 1); ++j) {
+    if (j == i || (*this)[j].type() > kPictureP) continue;
+    const double weight = 1 / (std::pow(std::abs(j - i), 5) + 1);
+    sum += weight * scales[static_cast<size_t>(j)];
+    weights += weight;
+  }
+  return Clamped(kPictureI, sum / weights);
+}
+
+// The stream shall not begin worse than it goes on.
+double TwoPassPlan::CapFirstIntra() const {
+  const AbrPlanRecord& first = (*this)[0];
+  const int32_t next = NextIntra(0);
+  if (next >= std::min(size(), kWindow)) return first.qscale;
+  const AbrPlanRecord& intra = (*this)[next];
+  if (intra.record.request == kRequestSceneCut && intra.complexity <= first.complexity) return first.qscale;
+  return std::min(first.qscale, 0.85 * intra.qscale);
+}
+
+// Takes the plan through the buffer; returns all bits, filler included.
+double TwoPassPlan::PlanWithHrd(bool keep_planned_before) {
+  HRD_State hrd(*params_);
+  AnchorState anchor;
+  double sum = 0;
+  int32_t last_intra = 0;
+  for (int32_t i = 0; i < size(); ++i) {
+    AbrPlanRecord& picture = at(i);
+    const PictureType type = picture.type();
+    if (type == kPictureI) last_intra = i;
+    if (!keep_planned_before) picture.planned_before = sum;
+    SetQscale(picture, picture.qscale, type);
+    hrd.SetFramesLeft(size() - i);
+    const double bits = HrdPlanBits(i, hrd, anchor);
+    picture.qscale =
+        Clamped(type, hrd.AdjustQscale(picture.qscale, picture.predicted_bits, type, true, i - last_intra));
+    if (type == kPictureP) anchor.p_qscale = picture.qscale;
+    hrd.UpdatePicture(picture.removal(), static_cast<int64_t>(std::ceil(bits)), 0);
+    sum += bits + static_cast<double>(hrd.GetFillerBits());
+  }
+  return sum;
+}
+
+double TwoPassPlan::Trial(double factor, bool hrd_totals, std::pmr::vector<double>& scales) {
+  PlannedQscales(factor, scales);
+  double sum = 0;
+  for (int32_t i = 0; i < size(); ++i) {
+    SetQscale(at(i), SmoothQscale(i, scales), (*this)[i].type());
+    at(i).planned_before = sum;
+    sum += (*this)[i].predicted_bits;
+  }
+  at(0).qscale = CapFirstIntra();
+  return hrd_totals ? PlanWithHrd(false) : sum;
+}
+
+// --- the factor ---
+
+// Looks for the factor whose plan takes `target` bits. Totals are plain sums until they come near the target;
+// then they are those of the buffer simulation.
+class PlanSearch {
+ public:
+  PlanSearch(TwoPassPlan& plan, const HRD_State& hrd, double target, std::pmr::vector<double>& scales)
+      : plan_(plan),
+        target_(target),
+        scales_(scales),
+        cbr_(hrd.GetCbrFlag()),
+        close_(!cbr_ && hrd.IsEnabled() &&
+               static_cast<double>(hrd.GetBitRate()) < 1.1 * plan.params_->settings.AvgBitrate),
+        accepted_(close_ ? 0.95 : 0.8) {}
+
+  // The final share of the target.
+  double SearchPlan(double initial_total, double factor);
+  bool converged() const { return converged_; }
+
+ private:
+  struct Candidate {
+    double factor = 0, ratio = 0;
+    bool hrd_totals = false;
+  };
+  enum class Step { kAgain, kAdjust, kConverged, kStopped };
+
+  void Try() {
+    total_ = plan_.Trial(factor_, hrd_totals_, scales_);
+    ratio_ = total_ / target_;
+  }
+  bool Boost();
+  void ComeNear();
+  Step Compare();
+  Step Adjust();
+  bool Stalls();
+  void MoveFactor();
+  double FinishConverged();
+  double FinishStopped();
+
+  TwoPassPlan& plan_;
+  const double target_;
+  std::pmr::vector<double>& scales_;
+  const bool cbr_, close_;  // close: the highest rate is hardly above the average
+  double accepted_;         // share of the target that tells whether the buffer limits the plan
+
+  double factor_ = 0, total_ = 0, ratio_ = 0;
+  double previous_factor_ = 0, previous_total_ = 0;
+  bool hrd_totals_ = false, converged_ = false, overshoot_ = false, check_overshoot_ = false;
+  Candidate near_, best_;  // factor 0: there is none
+  int boosts_ = 0, steps_ = 0, brackets_ = 0, near_trials_ = 0, stalls_ = 0;
+  double stalled_factor_ = 0;
+};
+
+double PlanSearch::SearchPlan(double initial_total, double factor) {
+  factor_ = factor;
+  previous_total_ = initial_total;
+  for (;;) {
+    Try();
+    if (Boost()) continue;
+    Step step = Step::kAdjust;
+    if (near_.factor > 0) {
+      step = Compare();
+    } else if (std::abs(ratio_ - 1) < 0.1) {
+      ComeNear();
+      continue;
+    }
+    if (step == Step::kAdjust) step = Adjust();
+    if (step == Step::kConverged) return FinishConverged();
+    if (step == Step::kStopped) return FinishStopped();
+  }
+}
+
+// A variable rate begins with too many bits, and comes down from there.
+bool PlanSearch::Boost() {
+  constexpr int kMostBoosts = 5;
+  if (cbr_ || steps_ > 0 || ratio_ >= 1.1 || boosts_ >= kMostBoosts) return false;
+  factor_ *= std::max(1 / ratio_, 2.0);
+  if (!close_) accepted_ = 0.825;
+  ++boosts_;
+  return true;
+}
+
+// Within a tenth of the target the buffer comes in. A constant rate that comes from below stays with plain
+// sums, since the buffer would only add filler.
+void PlanSearch::ComeNear() {
+  near_ = {factor_, ratio_, hrd_totals_};
+  hrd_totals_ = !(cbr_ && previous_factor_ > 0.001 && previous_total_ < target_ && ratio_ < 0.96);
+  check_overshoot_ = cbr_ && hrd_totals_;
+}
+
+PlanSearch::Step PlanSearch::Compare() {
+  if (std::exchange(check_overshoot_, false)) overshoot_ = ratio_ > 1.035;
+  if (best_.factor == 0 || std::abs(ratio_ - 1) < std::abs(best_.ratio - 1))
+    best_ = {factor_, ratio_, hrd_totals_};
+  if (++near_trials_ == 1) {
+    // What the plan would take if nothing were spent before the buffer is full.
+    const bool mode = std::exchange(plan_.plan_hrd_mode_, false);
+    plan_.Trial(factor_, false, scales_);
+    const double plain = plan_.PlanWithHrd(false) / target_;
+    converged_ = (0.5 < plain && plain < accepted_) == mode;
+    plan_.plan_hrd_mode_ = mode;
+    return Step::kAgain;
+  }
+  return near_trials_ > 2 && std::abs(ratio_ - 1) < 0.01 ? Step::kConverged : Step::kAdjust;
+}
+
+PlanSearch::Step PlanSearch::Adjust() {
+  constexpr int kMostSteps = 150, kMostBrackets = 10, kMostBracketsNear = 4;
+  if (cbr_ && hrd_totals_ && Stalls()) return Step::kAgain;
+  const bool against = (factor_ - previous_factor_) * (total_ - previous_total_) < 0;
+  brackets_ += against || std::abs(total_ - previous_total_) < 0.0001 * previous_total_;
+  if (steps_ > kMostSteps || brackets_ > kMostBrackets ||
+      (near_.factor > 0 && brackets_ >= kMostBracketsNear))
+    return Step::kStopped;
+  MoveFactor();
+  return Step::kAgain;
+}
+
+// Whether coarser scales have brought nothing for several trials, since what they save becomes filler. Then
+// plain sums go on from where that began.
+bool PlanSearch::Stalls() {
+  constexpr int kMostStalls = 5;
+  const double fallen = previous_total_ - total_;
+  if (!(overshoot_ && previous_total_ > target_ && fallen >= 0 && fallen < 0.0022 * target_)) {
+    stalls_ = 0;
+    return false;
+  }
+  if (stalls_++ == 0) stalled_factor_ = factor_;
+  if (stalls_ <= kMostStalls) return false;
+  factor_ = stalled_factor_;
+  hrd_totals_ = overshoot_ = false;
+  stalls_ = 0;
+  return true;
+}
+
+// By the ratio, but at least by 1.5 to 2.5 per cent and near the target in small steps, because totals don't
+// follow the factor evenly there.
+void PlanSearch::MoveFactor() {
+  previous_factor_ = factor_;
+  previous_total_ = total_;
+  const bool is_near = near_.factor > 0;
+  if (ratio_ > 1)
+    factor_ /= ratio_ > 1.5 && (is_near || close_) ? 1.5 : std::max(ratio_, 1.015);
+  else
+    factor_ /= is_near ? std::clamp(ratio_, 0.875, 0.975) : ratio_;
+  ++steps_;
+}
+
+// Where the highest rate is hardly above the average, the buffer needs what it can save: the factor is
+// lowered by a fifth, and the simulation spends what is left over.
+double PlanSearch::FinishConverged() {
+  if (close_ && plan_.plan_hrd_mode_ && converged_) {
+    factor_ /= 1.2;
+    hrd_totals_ = true;
+    Try();
+  } else if (!hrd_totals_) {
+    plan_.PlanWithHrd(true);
+  }
+  return ratio_;
+}
+
+// Goes back to the best trial.
+double PlanSearch::FinishStopped() {
+  Candidate result = best_.factor > 0 ? best_ : Candidate{factor_, best_.ratio, hrd_totals_};
+  if (!cbr_ && near_.factor > 0 && best_.ratio > near_.ratio) result = near_;
+  const bool good = best_.factor > 0 && std::abs(best_.ratio - 1) < 0.05;
+  factor_ = result.factor;
+  hrd_totals_ = result.hrd_totals;
+  if (close_ && plan_.plan_hrd_mode_ && good) {
+    factor_ /= 1.2;
+    hrd_totals_ = true;
+  }
+  Try();
+  converged_ &= good;
+  return result.ratio;
+}
+
+void TwoPassPlan::PlanSecondPass(std::pmr::memory_resource* memory) {
+  const InternalSettings& settings = params_->settings;
+  const HRD_State hrd(*params_);
+  double initial_total = 0, ticks = 0;
+  for (int32_t i = size() - 1; i >= 0; --i) {
+    AbrPlanRecord& picture = at(i);
+    picture.complexity = PredictBits(picture, 1);
+    if (picture.type() != kPictureB) {
+      picture.anchor_ratio = std::min(AnchorRatio(i), picture.type() == kPictureI ? 2.0 : 1.75);
+      picture.complexity = BlendedComplexity(i);
+    }
+    initial_total += PredictBits(picture, Complexity02(picture.complexity));
+    ticks += picture.record.duration;
+  }
+  const double target = ticks * settings.AvgBitrate / hrd.GetTickRate();
+
+  // The search comes down from far too many bits.
+  const auto highest_rate = static_cast<double>(hrd.IsEnabled() ? hrd.GetBitRate() : settings.AvgBitrate);
+  const double more = hrd.GetCbrFlag() ? 100 : highest_rate < 1.1 * settings.AvgBitrate ? 400 : 50;
+  double factor = initial_total / target * more;
+  if (factor < 0.001) factor = 1;
+
+  std::pmr::vector<double> scales(plan_records_.size(), memory);
+  const auto search = [&](bool hrd_mode) {
+    plan_hrd_mode_ = hrd_mode;
+    PlanSearch search(*this, hrd, target, scales);
+    const double ratio = search.SearchPlan(initial_total, factor);
+    return std::pair(ratio, search.converged());
+  };
+  bool hrd_mode = true;
+  if (!hrd.GetCbrFlag()) {
+    const auto [ratio1, converged1] = search(true);
+    const auto [ratio0, converged0] = search(false);
+    const double error1 = std::abs(1 - ratio1), error0 = std::abs(1 - ratio0);
+    hrd_mode = error0 > error1 * highest_rate / settings.AvgBitrate;
+    if (converged1 == converged0)
+      hrd_mode |= ratio1 < 0.5 && ratio0 < 0.5;
+    else if (converged1)
+      hrd_mode |= error1 < 0.025;
+    else
+      hrd_mode &= error0 >= 0.025;
+  }
+  search(hrd_mode);
+}
+
+}  // namespace h264out
