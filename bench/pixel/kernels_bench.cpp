@@ -71,7 +71,6 @@ void add_benchmarks(CpuLevel level) {
     k.sad.four[kWidth16](sads, block, around, kStride, 16);
     return sads[0];
   });
-  add("mirror", [=, &k] { k.mirror(out, block, other, kMax); });
   add("sad with part minima", [=, &k] { return k.sad_with_part_minima(block, ref, kStride, b.minima); });
   add("ssd 16x16", [=, &k] { return k.ssd.packed[kWidth16](block, other); });
   add("satd 16x16", [=, &k] { return k.satd.packed[kWidth16](block, other); });

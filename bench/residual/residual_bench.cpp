@@ -38,7 +38,7 @@ struct Work {
 
   const CodingSteps<Pixel>& steps;
   Bands bands;
-  uint32_t costs[4];
+  uint32_t cost;
 
   Work(int qp, CpuLevel level)
       : matrix(flat()), tables(matrix, kDepth, kDepth, 0), steps(coding_steps<Pixel>(level)) {
@@ -105,9 +105,8 @@ void add_all() {
   add<Pixel>("quantise and dequantise", [](K, W& w) { w.steps.quantise_and_dequantise(w.bands, w.luma4x4); });
   add<Pixel>("inverse 4x4 and reconstruct",
              [](K, W& w) { w.steps.reconstruct(w.luma_job.recon, w.pred, w.bands, W::kMax); });
-  add<Pixel>("luma_bits", [](K k, W& w) { k.luma_bits(w.costs, w.luma_job, false, false); });
-  add<Pixel>("chroma_bits", [](K k, W& w) { k.chroma_bits(w.chroma_job, 4); });
-  add<Pixel>("quadrant_errors", [](K k, W& w) { k.quadrant_errors(w.costs, w.src, w.pred); });
+  add<Pixel>("luma_bits", [](K k, W& w) { w.cost = k.luma_bits(w.luma_job, LevelGroups::of4x4); });
+  add<Pixel>("chroma_bits", [](K k, W& w) { w.cost = k.chroma_bits(w.chroma_job, 4); });
   add<Pixel>("code_i16x16", [](K k, W& w) { k.code_i16x16(w.luma_job, w.luma4x4); });
   add<Pixel>("code_inter_t4", [](K k, W& w) { k.code_inter_t4(w.luma_job, w.luma4x4); });
   add<Pixel>("code_inter_t8", [](K k, W& w) { k.code_inter_t8(w.luma_job, w.luma8x8); });

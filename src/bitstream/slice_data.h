@@ -53,8 +53,8 @@ struct MbRateState {
   MbHistory history;
 };
 
-// Rates are counted in eighths of a bit.
-inline constexpr uint32_t kRateUnit = 8;
+// Rates are counted in these parts of a bit.
+inline constexpr uint32_t kRateUnit = 1 << 16;
 
 // The bits that the macroblock would take, in 1 / kRateUnit: exact for CAVLC, estimated for CABAC. `mb`
 // stands for the record at its address, and the state moves on behind it.

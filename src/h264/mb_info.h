@@ -93,8 +93,8 @@ struct MbFilterInfo {
 };
 
 struct MbSearchHint {
-  MotionVector mv16x16[2];  // vector of the macroblock's own 16x16 search in the first reference, by list
-  uint32_t best_cost;       // of that search
+  MotionVector mv16x16[2];  // what its 16x16 inter decisions have found for each list
+  uint32_t best_pred_cost;  // of its inter predictions, as a sum of absolute differences
 };
 
 // The coefficient stream of a slice: 16-bit levels in coding order, from the analysis of a macroblock to its

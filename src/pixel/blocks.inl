@@ -13,13 +13,6 @@ void copy_packed(Pixel* dst, const Pixel* src) {
   std::memcpy(dst, src, W * W * sizeof(Pixel));
 }
 
-template <typename Pixel>
-void mirror(Pixel* dst, const Pixel* block, const Pixel* other, int max) {
-  for (int i = 0; i < 256; i += 16)
-    store<16>(dst + i, 0,
-              to_samples((widen(load<16>(block + i, 0)) << 1) - widen(load<16>(other + i, 0)), max));
-}
-
 template <int W, typename Pixel>
 void copy_strided(Pixel* dst, const Pixel* src, ptrdiff_t dst_stride, ptrdiff_t src_stride, int height) {
   for (int y = 0; y < height; y += 4, dst += 4 * dst_stride, src += 4 * src_stride) {

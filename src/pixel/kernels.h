@@ -86,9 +86,6 @@ struct PixelKernels {
   uint32_t (*sad_with_part_minima)(const Pixel* block, const Pixel* ref, ptrdiff_t ref_stride,
                                    uint16_t minima[8]);
 
-  // The packed 16x16 block whose average with `other` is `block`, as far as samples reach.
-  void (*mirror)(Pixel* dst, const Pixel* block, const Pixel* other, int max);
-
   // Motion-compensated luma (8.4.2.2.1) of 8 or 16 columns and rows, written 16 samples apart. `src` is the
   // whole sample that the vector points to, (fx, fy) its fraction in quarter samples. In directions with a
   // fraction, it reads 2 samples before the block and 3 behind it.

@@ -13,7 +13,6 @@ extern constexpr PixelKernels<Pixel> kPixelKernels = {
     .satd = kBlockMetric<Satd, Pixel>,
     .copy = kBlockCopy<Pixel>,
     .sad_with_part_minima = sad_with_part_minima<Pixel>,
-    .mirror = mirror<Pixel>,
     .predict_luma = predict_luma<Pixel>,
     .predict_chroma = predict_chroma<Pixel>,
     .fill_half_sample_area = fill_half_sample_area<Pixel>,

@@ -141,6 +141,7 @@ uint32_t sad_with_part_minima(const Pixel* block, const Pixel* ref, ptrdiff_t re
   uint32_t quadrants[4];
   for (int half = 0; half < 2; ++half) {
     LaneSum sum;
+#pragma GCC unroll 8
     for (int y = 8 * half; y < 8 * half + 8; ++y) {
       sum.add_differences(load<16>(block + 16 * y, 0), load<16>(ref + y * ref_stride, 0));
     }

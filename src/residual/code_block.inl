@@ -75,60 +75,6 @@ H264OUT_INLINE uint32_t write_levels(int16_t* groups, const I16 (&levels)[N], co
                           : write_blocks<kBlocks, false>(groups, stored, lanes, quant.cabac);
 }
 
-// Writes a block of a band in scan order.
-template <bool kField, int N>
-H264OUT_INLINE void scan_block(int16_t* scanned, const int16_t (&band)[N][16], int block) {
-  if constexpr (N == 8) {
-    rearrange<kOrder8x8<kField, false>>(scanned, &band[0][0] + 8 * block);
-  } else if (block % 2 == 0) {
-    rearrange<kOrder4x4<kField, 0>>(scanned, &band[0][0] + 4 * block);
-  } else {
-    rearrange<kOrder4x4<kField, 1>>(scanned, &band[0][0] + 4 * block - 4);
-  }
-}
-
-// Finds the levels of a band that are worth their bits. Returns false if its coefficients are too large for
-// that, and for a bit more or less to matter.
-template <int kBlocks, int N, typename Lane>
-H264OUT_INLINE bool choose_band_levels(I16 (&levels)[N], const Lane (&c)[N], const QuantRows& rows,
-                                       const QuantParams& quant, LevelRates::Kind kind) {
-  alignas(32) int16_t exact[N][16];
-  I16 largest{};
-  for (int u = 0; u < N; ++u) {
-    const I32 product = multiply_wide(magnitude(c[u]), load<N>(rows.quant_mul + N * u, 0));
-    const I16 size = narrow(shift_right_unsigned(product, 15 - kLevelUnitBits + quant.qp_per + N / 8));
-    largest = max(largest, size);
-    store(exact[u], (size ^ sign(c[u])) - sign(c[u]));
-    levels[u] = I16{};
-  }
-  const uint32_t lanes = nonzero_lanes(is_less(splat<int16_t>(kLeastWorthALevel), largest));
-  if (!lanes) return true;
-  if (nonzero_lanes(largest >> 14)) return false;
-
-  alignas(32) int16_t chosen[N][16] = {};
-  const uint8_t* const scan = N == 4 ? kScan4x4[quant.field_scan] : kScan8x8[quant.field_scan];
-  for (int block = 0; block < kBlocks; ++block) {
-    if (!(lanes >> N * block & ((1 << N) - 1))) continue;
-    alignas(32) int16_t values[N * N];
-    quant.field_scan ? scan_block<true>(values, exact, block) : scan_block<false>(values, exact, block);
-    uint64_t candidates = 0;
-    for (int at = 0; at < N * N; at += 16)
-      candidates |= uint64_t{nonzero_lanes(abs(load(values + at)) >> (kLevelUnitBits - 1))} << at;
-    choose_levels(&chosen[0][0] + N * block, scan, values, candidates, quant.rates->of[kind], quant.lambda);
-  }
-  // A single block has copies in the other lanes.
-  for (int u = 0; u < N; ++u)
-    levels[u] = kBlocks > 1 ? load(chosen[u]) : load<N>(reinterpret_cast<const uint16_t*>(chosen[u]), 0);
-  return true;
-}
-
-template <int kBlocks, int N, typename Lane>
-H264OUT_INLINE void find_levels(I16 (&levels)[N], const Lane (&c)[N], const QuantRows& rows,
-                                const QuantParams& quant, LevelRates::Kind kind) {
-  if (!quant.rates || !choose_band_levels<kBlocks>(levels, c, rows, quant, kind))
-    quantise(levels, c, rows, quant.qp_per + N / 8);
-}
-
 inline uint8_t luma_cbp(uint32_t nz_mask) {
   const uint32_t rows = nz_mask | nz_mask >> 4, any = rows | rows >> 1;
   return (any >> 10 & 1) | (any >> 7 & 2) | (any & 4) | (any << 3 & 8);
@@ -145,7 +91,7 @@ uint32_t code_blocks(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t*
   Wide<Pixel> c[N];
   I16 levels[N];
   forward<W>(c, src, kInMacroblock, pred, kPacked);
-  find_levels<W / N>(levels, c, rows, quant, N == 4 ? LevelRates::kLuma4x4 : LevelRates::kLuma8x8);
+  quantise(levels, c, rows, quant.qp_per + N / 8);
   const uint32_t bits = write_levels<W / N>(groups, levels, quant);
   if (bits) {
     dequantise(c, levels, rows, quant.qp_per);
@@ -185,13 +131,11 @@ void code_intra(BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const Q
 
 // Quantises `count` DC coefficients in place. Returns whether any level is left.
 template <typename Pixel>
-bool quantise_dc(int32_t* c, int count, const QuantRows& rows, int qp_per, const QuantParams& quant) {
+bool quantise_dc(int32_t* c, int count, const QuantRows& rows, int qp_per, int limit) {
   // Of 10-bit samples, a product can take 33 bits.
   using Product = std::conditional_t<sizeof(Pixel) == 1, uint32_t, uint64_t>;
-  const Product rounding =
-      quant.rates ? (kLevelUnit - kLeastWorthALevel) << (15 - kLevelUnitBits) : rows.round_off[0];
-  const Product factor = rows.quant_mul[0], offset = rounding << (qp_per + 1);
-  const int shift = 16 + qp_per, limit = quant.max_dc_level;
+  const Product factor = rows.quant_mul[0], offset = Product{rows.round_off[0]} << (qp_per + 1);
+  const int shift = 16 + qp_per;
   int32_t any = 0;
   for (int i = 0; i < count; ++i) {
     const Product magnitude = c[i] < 0 ? -c[i] : c[i];
@@ -232,7 +176,7 @@ template <typename Pixel>
 bool code_dc4x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
   for (int i = 0; i < 16; ++i) dc[i] >>= 1;
   hadamard4x4(dc);
-  const bool any = quantise_dc<Pixel>(dc, 16, rows, quant.qp_per, quant);
+  const bool any = quantise_dc<Pixel>(dc, 16, rows, quant.qp_per, quant.max_dc_level);
   (quant.field_scan ? write_dc4x4<true> : write_dc4x4<false>)(levels, dc);
   hadamard4x4(dc);
   const int32_t scale = rows.dequant_mul[0] << quant.qp_per;
@@ -254,7 +198,7 @@ bool code_dc2x2(int32_t* dc, int16_t* levels, const QuantParams& quant, const Qu
     dc[3] = d01 - d23;
   };
   hadamard2x2();
-  const bool any = quantise_dc<Pixel>(dc, 4, rows, quant.qp_per, quant);
+  const bool any = quantise_dc<Pixel>(dc, 4, rows, quant.qp_per, quant.max_dc_level);
   for (int i = 0; i < 4; ++i) levels[i] = static_cast<int16_t>(dc[i]);
   hadamard2x2();
   for (int i = 0; i < 4; ++i) dc[i] = (dc[i] * rows.dequant_mul[0] << quant.qp_per) >> 5;
@@ -273,7 +217,7 @@ bool code_dc2x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const Qu
     for (int x = 0; x < 8; x += 4) hadamard4(f[x], f[x + 1], f[x + 2], f[x + 3]);
   };
   hadamard_columns();
-  const bool any = quantise_dc<Pixel>(f, 8, rows, quant.qp_per_dc, quant);
+  const bool any = quantise_dc<Pixel>(f, 8, rows, quant.qp_per_dc, quant.max_dc_level);
   for (int i = 0; i < 8; ++i) levels[i] = static_cast<int16_t>(f[i]);
   hadamard_columns();
   for (int y = 0; y < 4; ++y) {
@@ -318,7 +262,7 @@ CodedArea code_area(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* 
     store(first_row, c[0]);
     for (int i = 0; i < 4; ++i) dc[4 * band + i] = first_row[4 * i];
     c[0] = c[0] - spread<T>(dc[4 * band], dc[4 * band + 1], dc[4 * band + 2], dc[4 * band + 3]);
-    find_levels<4>(levels[band], c, rows, quant, W == 16 ? LevelRates::kLumaAc : LevelRates::kChromaAc);
+    quantise(levels[band], c, rows, quant.qp_per);
   }
 
   CodedArea result = {0, code_dc(dc)};

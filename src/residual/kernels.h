@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-#include "residual/level_choice.h"
 #include "runtime/cpu_level.h"
 
 namespace h264out {
@@ -51,9 +50,6 @@ struct QuantParams {
   // Largest magnitude of a DC level that is coded on its own (luma of I_16x16, chroma): kMaxDcLevelPrefix15
   // for CAVLC in profiles below High, else kMaxLevel.
   int16_t max_dc_level = kMaxLevel;
-  // With rates, levels are chosen by them and `lambda` (see choose_levels), and not by round_off.
-  const LevelRates* rates = nullptr;
-  int32_t lambda = 0;
 };
 
 // --- Coded blocks ---
@@ -79,6 +75,10 @@ struct BlkCodeJob {
   // those of its four 4x4 blocks, in raster order.
   uint16_t nz_mask;
 };
+
+// What the levels of a macroblock's luma belong to: 4x4 blocks, without their DC levels in I_16x16, or 8x8
+// blocks, whose levels are split for CAVLC.
+enum class LevelGroups { of4x4, without_dc, of8x8, split8x8 };
 
 // Cb and Cr of a macroblock: 8x8 (4:2:0), 8 wide and 16 high (4:2:2) or 16x16 (4:4:4).
 template <typename Pixel>
@@ -180,13 +180,12 @@ struct ResidualKernels {
   void (*try_8x8)(IntraTrials<Pixel, 8>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
                   uint32_t available, int max);
 
-  // Squared errors of the 8x8 quadrants between two packed 16x16 blocks.
-  void (*quadrant_errors)(uint32_t errors[4], const Pixel* a, const Pixel* b);
-
-  // About what the levels of a coded macroblock cost, in 1 / 8 of a bit: luma by 8x8 quadrant, without the DC
-  // levels of I_16x16. The levels of an 8x8 transform are `whole8x8` with CABAC, `split8x8` with CAVLC.
-  void (*luma_bits)(uint32_t bits[4], const BlkCodeJob<Pixel>& job, bool whole8x8, bool split8x8);
-  uint32_t (*dc_bits)(const BlkCodeJob<Pixel>& job);  // of the DC levels of I_16x16
+  // The mode decision's model of what levels take, in half bits. Up to the last level of a block, each place
+  // counts 2 * se(v) + 1, where se(v) is the length of the signed Exp-Golomb code (9.1) of its level. Every
+  // block of a quadrant that has any levels, and of chroma that has any, counts 2 more. The DC levels of
+  // I_16x16 are told apart; chroma has `blocks` in each component.
+  uint32_t (*luma_bits)(const BlkCodeJob<Pixel>& job, LevelGroups groups);
+  uint32_t (*dc_bits)(const BlkCodeJob<Pixel>& job);
   uint32_t (*chroma_bits)(const ChromaCodeJob<Pixel>& job, int blocks);
 };
 

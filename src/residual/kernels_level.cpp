@@ -17,7 +17,6 @@ extern constexpr ResidualKernels<Pixel> kResidualKernels = {
                        predict_chroma<16, 16, Pixel>},
     .try_4x4 = try_modes<4, Pixel>,
     .try_8x8 = try_modes<8, Pixel>,
-    .quadrant_errors = quadrant_errors<Pixel>,
     .luma_bits = luma_bits<Pixel>,
     .dc_bits = dc_bits<Pixel>,
     .chroma_bits = chroma_bits<Pixel>,

@@ -1,4 +1,4 @@
-// What a coded candidate costs: its squared error, and a model of the bits that its levels take.
+// A model of the bits that the levels of a coded candidate take.
 
 #include "pixel/vec.h"
 #include "residual/kernels.h"
@@ -6,73 +6,48 @@
 namespace h264out::H264OUT_LEVEL {
 namespace {
 
-template <typename Pixel>
-inline I16 difference(const Pixel* a, const Pixel* b) {
-  return to_i16(load<16>(a, 0)) - to_i16(load<16>(b, 0));
-}
+// A level whose magnitude has n bits costs 4 * n + 3 half bits: 2 * se(v) + 1.
+constexpr int kPerPlace = 3, kPerBit = 4, kPerBlock = 2;
 
-template <typename Pixel>
-void quadrant_errors(uint32_t errors[4], const Pixel* a, const Pixel* b) {
-  for (int half = 0; half < 2; ++half) {
-    LaneSum sum;
-#pragma GCC unroll 8
-    for (int y = 0; y < 8; ++y) sum.add_squares(difference(a + 128 * half + 16 * y, b + 128 * half + 16 * y));
-    errors[2 * half] = sum.left();
-    errors[2 * half + 1] = sum.right();
-  }
-}
-
-// Weights in 1 / 8 of a bit, fitted to what CABAC and CAVLC spend on natural pictures.
-struct LevelWeights {
-  uint32_t block, last, level, magnitude;
-};
-constexpr LevelWeights kWeights4x4 = {12, 5, 20, 13};
-constexpr LevelWeights kWeights8x8 = {18, 3, 25, 11};
-
-// What a level costs by its size: a weight for being there, and one for each bit of size - 1.
+// What the bits of a magnitude cost.
 struct SizeCosts {
   alignas(16) uint8_t of[16];
 };
-template <const LevelWeights& kWeights>
 constexpr SizeCosts kSizeCosts = [] {
   SizeCosts costs = {};
-  for (int size = 1; size < 16; ++size)
-    costs.of[size] =
-        kWeights.level + kWeights.magnitude * ((size > 1) + (size > 2) + (size > 4) + (size > 8));
+  for (int size = 1; size < 16; ++size) costs.of[size] = costs.of[size / 2] + kPerBit;
   return costs;
 }();
 
 // Adds up what groups of levels cost, with hardly a branch: which levels there are cannot be predicted.
-template <const LevelWeights& kWeights>
-class LevelBits {
+class LevelCosts {
  public:
-  // Returns the number of levels up to the last that is not zero.
+  // Returns the number of places up to the last that is not zero.
   H264OUT_INLINE uint32_t add(const I16& levels) {
     const I16 size = abs(levels);
 #ifdef __SSSE3__
-    bits_ = bits_ + look_up(kSizeCosts<kWeights>.of, min(size, splat<int16_t>(15)));
+    sum_ = sum_ + look_up(kSizeCosts.of, min(size, splat<int16_t>(15)));
 #else
-    bits_ = bits_ + masked(splat<int16_t>(kWeights.level), is_less(I16{}, size));
-    add_widths(size, 1, 8);
+    add_bits(size, 1, 8);
 #endif
-    if (lanes_in_use(is_less(splat<int16_t>(16), size)) != 0) [[unlikely]]
-      add_widths(size, 16, kMaxLevel);
+    if (lanes_in_use(is_less(splat<int16_t>(15), size)) != 0) [[unlikely]]
+      add_bits(size, 16, 16384);
     return lanes_in_use(is_less(I16{}, size));
   }
 
-  H264OUT_INLINE uint32_t total(uint32_t blocks, uint32_t lengths) const {
+  H264OUT_INLINE uint32_t total(uint32_t places) const {
     LaneSum sum;
-    sum.add(bits_);
-    return sum.total() + kWeights.block * blocks + kWeights.last * lengths;
+    sum.add(sum_);
+    return sum.total() + kPerPlace * places;
   }
 
  private:
-  H264OUT_INLINE void add_widths(const I16& size, int first_limit, int last_limit) {
-    for (int limit = first_limit; limit <= last_limit; limit *= 2)
-      bits_ = bits_ + masked(splat<int16_t>(kWeights.magnitude), is_less(splat<int16_t>(limit), size));
+  H264OUT_INLINE void add_bits(const I16& size, int first, int last) {
+    for (int bit = first; bit <= last; bit *= 2)
+      sum_ = sum_ + masked(splat<int16_t>(kPerBit), is_less(splat(static_cast<int16_t>(bit - 1)), size));
   }
 
-  I16 bits_ = {};
+  I16 sum_ = {};
 };
 
 // A group that is not `coded` holds no defined levels.
@@ -80,45 +55,48 @@ inline I16 load_group(const int16_t* levels, uint32_t coded) {
   return masked(load(levels), splat(static_cast<int16_t>(-coded)));
 }
 
-inline uint32_t block_bits_8x8(const int16_t* levels) {
-  LevelBits<kWeights8x8> bits;
-  uint32_t length = 0;
+inline uint32_t cost_of_8x8(const int16_t* levels) {
+  LevelCosts costs;
+  uint32_t places = 0;
 #pragma GCC unroll 4
   for (int i = 0; i < 64; i += 16) {
-    const uint32_t used = bits.add(load(levels + i));
-    length = used != 0 ? i + used : length;
+    const uint32_t used = costs.add(load(levels + i));
+    places = used != 0 ? i + used : places;
   }
-  return bits.total(1, length);
+  return costs.total(places);
 }
 
 template <typename Pixel>
-void luma_bits(uint32_t bits[4], const BlkCodeJob<Pixel>& job, bool whole8x8, bool split8x8) {
-  constexpr uint32_t kEmpty = 16;  // a group without levels in a quadrant that has some
-  for (int q = 0; q < 4; ++q) bits[q] = 0;
+uint32_t luma_bits(const BlkCodeJob<Pixel>& job, LevelGroups groups) {
+  uint32_t cost = 0;
   for (uint32_t rest = job.cbp & 15; rest != 0; rest &= rest - 1) {
     const int q = __builtin_ctz(rest);
-    if (whole8x8) {
-      bits[q] = block_bits_8x8(job.ac_levels + 64 * q);
+    if (groups == LevelGroups::of8x8) {
+      cost += kPerBlock + cost_of_8x8(job.ac_levels + 64 * q);
       continue;
     }
-    LevelBits<kWeights4x4> levels;
-    uint32_t lengths = 0, blocks = 0;
+    LevelCosts costs;
+    uint32_t places = 0, coded_blocks = 0;
 #pragma GCC unroll 4
     for (int i = 0; i < 4; ++i) {
       const int block = 2 * (q & 1) + 4 * (q & 2) + (i & 1) + 2 * (i & 2);
+      const int group = groups == LevelGroups::split8x8 ? 4 * q + i : block;
       const uint32_t coded = job.nz_mask >> (15 - block) & 1;
-      lengths += levels.add(load_group(job.ac_levels + (split8x8 ? 64 * q + 16 * i : 16 * block), coded));
-      blocks += coded;
+      places += costs.add(load_group(job.ac_levels + 16 * group, coded));
+      coded_blocks += coded;
     }
-    bits[q] = levels.total(blocks, lengths) + kEmpty * (4 - blocks);
+    // The place of a DC level that is coded apart is empty.
+    if (groups == LevelGroups::without_dc) places -= coded_blocks;
+    cost += 4 * kPerBlock + costs.total(places);
   }
+  return cost;
 }
 
 template <typename Pixel>
 uint32_t dc_bits(const BlkCodeJob<Pixel>& job) {
-  LevelBits<kWeights4x4> levels;
-  const uint32_t length = levels.add(load(job.dc_levels));
-  return levels.total(1, length);
+  LevelCosts costs;
+  const uint32_t places = costs.add(load(job.dc_levels));
+  return costs.total(places);
 }
 
 template <typename Pixel>
@@ -126,20 +104,17 @@ uint32_t chroma_bits(const ChromaCodeJob<Pixel>& job, int blocks) {
   alignas(32) static constexpr int16_t kLanes[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
   if (job.chroma_cbp == 0) return 0;
   const I16 dc_lanes = is_less(load(kLanes), splat(static_cast<int16_t>(blocks)));
-  LevelBits<kWeights4x4> levels;
-  uint32_t lengths = 0, groups = 0;
-  const auto add = [&](const I16& group, uint32_t coded) {
-    lengths += levels.add(group);
-    groups += coded;
-  };
+  LevelCosts costs;
+  uint32_t places = 0;
   for (const auto& plane : job.plane) {
-    add(masked(load_group(plane.dc_levels, plane.dc_nonzero), dc_lanes), plane.dc_nonzero);
+    places += costs.add(masked(load_group(plane.dc_levels, plane.dc_nonzero), dc_lanes));
     for (int k = 0; k < blocks && job.chroma_cbp == 32; ++k) {
       const uint32_t coded = plane.ac_mask >> (blocks - 1 - k) & 1;
-      add(load_group(plane.ac_levels + 16 * k, coded), coded);
+      places += costs.add(load_group(plane.ac_levels + 16 * k, coded)) - coded;
     }
   }
-  return levels.total(groups, lengths);
+  const uint32_t counted_blocks = job.chroma_cbp == 32 ? 3 + 2 * blocks : 2;
+  return kPerBlock * counted_blocks + costs.total(places);
 }
 
 }  // namespace

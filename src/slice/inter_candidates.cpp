@@ -1,195 +1,282 @@
 #include "slice/inter_candidates.h"
 
-#include "slice/inter_coding.h"
+#include "slice/bit_lengths.h"
 #include "slice/inter_prediction.h"
-#include "slice/motion_search.h"
+#include "slice/motion_candidates.h"
 #include "slice/mv_prediction.h"
 #include "slice/part_search.h"
-#include "slice/rd_cost.h"
+#include "slice/subpel.h"
 
 namespace h264out {
 namespace {
 
-void set_part(InterCandidate& inter, const Part& part, const PartChoice& choice) {
-  for (int list = 0; list < 2; ++list) {
-    inter.motion.set(list, part, choice.list[list].vector, choice.list[list].ref);
-    inter.predictor[list][part.quadrant()] = choice.list[list].predictor;
-  }
+template <class Pel>
+constexpr bool kIsDeep = sizeof(Pel) == 2;
+
+template <class Pel>
+void predict_from(SliceMbContext<Pel>& mb, const Pel* samples) {
+  mb.luma.trial().job.pred = mb.luma.best().job.pred = samples;
 }
 
-struct Searched {
-  InterCandidate inter;
-  uint32_t cost = kNoCost;
+// Where film grain matters, averages of two predictions look too smooth.
+template <class Pel>
+uint32_t with_grain_penalty(const SliceMbContext<Pel>& mb, uint32_t cost) {
+  if (!mb.is_b || mb.picture->source->type_request == kRequestWeighted || cost >= kNoCost) return cost;
+  return cost + static_cast<uint32_t>(mb.params->settings.FGOStrength) * cost / 512;
+}
+
+enum Lists { kList0, kList1, kBothLists };  // also the index of their samples in mb.prediction
+
+struct ListChoice {
+  Lists lists;
+  uint32_t cost;
+
+  bool uses(int list) const { return lists == kBothLists || lists == list; }
 };
 
-// Searches the partitions of a shape one after the other, unless their costs reach `limit`.
-template <class Pel>
-Searched search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t limit) {
-  static constexpr uint8_t kTypeBits[2][4] = {{0, 2, 2, 3}, {0, 4, 4, 14}};  // more than for the whole
-  Searched result{{.motion = {}, .predictor = {}, .shape = shape},
-                  pred_cost_of(mb, kTypeBits[mb.is_b][shape])};
-  for (const Part& part : parts_of(shape)) {
-    const PartChoice choice = search_part(mb, result.inter.motion, part).cheapest();
-    result.cost += choice.cost;
-    if (result.cost >= limit) return {};
-    set_part(result.inter, part, choice);
-  }
-  return result;
+// At equal cost one list is preferred to two, and list 0 to list 1.
+ListChoice cheapest(uint32_t cost0, uint32_t cost1, uint32_t both) {
+  if (cost0 <= cost1 && cost0 <= both) return {kList0, cost0};
+  return cost1 <= both ? ListChoice{kList1, cost1} : ListChoice{kBothLists, both};
 }
 
+template <class Pel>
+void set_part(const SliceMbContext<Pel>& mb, InterCandidate& inter, const Part& part,
+              const ListChoice& choice, const Match (&matches)[2]) {
+  for (int list = 0; list < 2; ++list) {
+    const Match match = choice.uses(list) ? matches[list] : Match{};
+    inter.motion.set(list, part, match.vector, match.ref);
+    if (match.ref >= 0) inter.predictor[list][part.quadrant()] = mb.predictor[list][match.ref];
+  }
+}
+
+template <class Pel>
+MbSearchHint& own_hint(SliceMbContext<Pel>& mb) {
+  return mb.records.hints[static_cast<size_t>(mb.address)];
+}
+
+template <class Pel>
+void remember_vectors(SliceMbContext<Pel>& mb, const Motion& motion) {
+  for (int list = 0; list < 2; ++list) own_hint(mb).mv16x16[list] = motion.mv[list][0];
+}
+
+// Makes the macroblock's derived motion the candidate at hand, and predicts its luma.
 template <class Pel>
 void take_derived(SliceMbContext<Pel>& mb) {
   InterCandidate& inter = mb.inter.trial();
   inter.motion = mb.derived;
   inter.derived = true;
   inter.shape = mb.derived.uniform() ? kPart16x16 : kPart8x8;
+  for (int list = 0; list < 2; ++list)
+    if (const int ref = mb.derived.ref[list][0]; ref >= 0) inter.predictor[list][0] = mb.predictor[list][ref];
   predict_candidate_luma(mb);
 }
 
 template <class Pel>
-void set_predictors(const SliceMbContext<Pel>& mb, InterCandidate& inter) {
-  for (const Part& part : parts_of(inter.shape))
-    for (int list = 0; list < mb.lists(); ++list)
-      if (const int ref = inter.motion.ref[list][part.quadrant()]; ref >= 0)
-        inter.predictor[list][part.quadrant()] = predictors_of(mb, inter.motion, part, list).of(ref);
+uint32_t derived_chroma_cost(SliceMbContext<Pel>& mb) {
+  const Motion& motion = mb.derived;
+  uint32_t cost = 0;
+  for (const Part& part : parts_of(mb.inter.trial().shape)) {
+    const int q = part.quadrant();
+    const MotionVector vectors[2] = {motion.mv[0][q], motion.mv[1][q]};
+    const int refs[2] = {motion.ref[0][q], motion.ref[1][q]};
+    cost += chroma_prediction_cost(mb, part, vectors, refs, kNoCost);
+  }
+  return cost;
 }
 
+// Makes the skipped or direct macroblock the candidate at hand. Returns the cost of its prediction, or
+// kNoCost if there is none.
 template <class Pel>
-uint32_t prediction_error(const SliceMbContext<Pel>& mb) {
-  return mb.metric->packed[kWidth16](mb.source[0], mb.prediction[3]);
+uint32_t mb_eval_skip_direct(SliceMbContext<Pel>& mb) {
+  if (!(mb.is_b ? mb_mv_pred_bdirect(mb) : mb_mv_pred_pskip(mb))) return kNoCost;
+  take_derived(mb);
+  uint32_t cost = mb.metric->packed[kWidth16](mb.source[0], mb.luma.trial().job.pred);
+  if (mb.on.chroma_hadamard) cost += derived_chroma_cost(mb);
+  if (mb.is_b) {
+    // A bonus for the motion that is not sent.
+    constexpr uint32_t kBonusBits = 10;
+    const uint32_t bonus = (kBonusBits >> mb.is_reference) * mb.lambda_pred;
+    return cost > bonus ? cost - bonus : 0;
+  }
+  if (cost <= mb.pred_stop_cost[0]) return cost;
+  const MotionVector v = mb.derived.mv[0][0], p = mb.predictor[0][0];
+  return cost + (se_bits(v.x - p.x) + se_bits(v.y - p.y)) * mb.lambda_pred;
 }
 
-// The vector that predicts best is not always the one that codes best: its predictor and those around it get
-// a trial, unless they predict clearly worse.
+// What the best candidate's bits cost, which partitions have to make up for.
 template <class Pel>
-void polish(SliceMbContext<Pel>& mb) {
-  mb.inter.trial() = mb.inter.best();
-  predict_candidate_luma(mb);
-  uint32_t error = prediction_error(mb);
-  for (const Part& part : parts_of(mb.inter.best().shape))
-    for (int list = 0; list < mb.lists(); ++list) {
-      const InterCandidate centre = mb.inter.best();
-      const int ref = centre.motion.ref[list][part.quadrant()];
-      const MotionVector from = centre.motion.mv[list][part.quadrant()];
-      const auto try_vector = [&](MotionVector v, uint32_t allowance) {
-        if (ref < 0 || v == from || !is_allowed(mb, v, ref)) return;
-        InterCandidate& trial = mb.inter.trial() = centre;
-        trial.derived = false;
-        trial.motion.set(list, part, v, ref);
-        predict_candidate_luma(mb);
-        const uint32_t own = prediction_error(mb), before = mb.best_cost;
-        if (own > raised(error, part.quadrants()) + allowance) return;
-        set_predictors(mb, trial);
-        code_inter(mb);
-        if (mb.best_cost < before) error = own;
-      };
-      try_vector(centre.predictor[list][part.quadrant()], pred_cost_of(mb, 6));
-      for (int i = 0; i < 9; ++i)
-        try_vector({static_cast<int16_t>(from.x + i % 3 - 1), static_cast<int16_t>(from.y + i / 3 - 1)}, 0);
+uint32_t rate_of_best(const SliceMbContext<Pel>& mb) {
+  const uint64_t cost = uint64_t{mb.lambda_mode} * mb.best_bits << mb.on.hadamard;
+  return static_cast<uint32_t>(std::min<uint64_t>(cost, kNoCost));
+}
+
+// What the types of four quadrants take.
+template <class Pel>
+uint32_t quadrants_cost(const SliceMbContext<Pel>& mb) {
+  return 4 * mb.lambda_pred << mb.is_b;
+}
+
+// Searches the partitions of a shape one after the other, adding their costs to `sum`, until that reaches
+// `limit`: then it returns kNoCost. Leaves the candidate in `inter` and its prediction in `samples`.
+template <class Pel>
+uint32_t search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t sum, uint32_t limit,
+                      InterCandidate& inter, Pel* samples) {
+  inter.shape = shape;
+  inter.derived = false;
+  for (const Part& part : parts_of(shape)) {
+    mb_mv_pred_block(mb, inter.motion, part);
+    Match found[2];
+    me_motion_search(mb, part, found);
+    uint32_t cost[3] = {kNoCost, kNoCost, kNoCost};
+    for (int list = 0; list < mb.lists(); ++list) cost[list] = mb_subpel_cost(mb, part, list, found[list]);
+    if (mb.is_b) {
+      cost[kBothLists] = mb_inter_pred_cost(mb, part, found);
+      if (!kIsDeep<Pel>) cost[kBothLists] = with_grain_penalty(mb, cost[kBothLists]);
     }
-}
-
-// Codes the skipped or direct macroblock, which is the candidate at hand.
-template <class Pel>
-void code_derived(SliceMbContext<Pel>& mb) {
-  if (mb.is_p) set_predictors(mb, mb.inter.trial());  // with levels it is sent as any other
-  code_inter(mb);
-}
-
-// Codes the candidates that predict nearly as well as the best one.
-template <class Pel>
-void code_promising(SliceMbContext<Pel>& mb, std::span<const Searched> candidates, bool derived_is_coded) {
-  for (const Searched& candidate : candidates)
-    mb.best_pred_cost = std::min(mb.best_pred_cost, candidate.cost);
-  for (const Searched& candidate : candidates) {
-    if (candidate.cost >= kNoCost || candidate.cost > raised(mb.best_pred_cost, mb.on.effort.coding_share))
-      continue;
-    if (derived_is_coded && candidate.inter.motion == mb.derived) continue;
-    mb.inter.trial() = candidate.inter;
-    predict_candidate_luma(mb);
-    code_inter(mb);
+    const ListChoice choice = cheapest(cost[0], cost[1], cost[2]);
+    sum += choice.cost;
+    if (limit <= sum) return kNoCost;
+    set_part(mb, inter, part, choice, found);
+    mb.pixel->copy.strided[part.width8](samples + part.at(), mb.prediction[choice.lists] + part.at(), 16, 16,
+                                        8 * part.height8);
   }
-}
-
-// Where its halves are predicted equally well, a macroblock seldom gains by them.
-template <class Pel>
-void try_partitions(SliceMbContext<Pel>& mb) {
-  bool uneven[3] = {false, true, true};  // by shape
-  if (mb.on.fast_partitions) {
-    const uint32_t* const e = mb.best_errors;
-    const auto differ = [&](uint32_t a, uint32_t b) {
-      return pays(mb, 10 * kRateUnit, std::min(a, b), std::max(a, b));
-    };
-    uneven[kPart16x8] = differ(e[0] + e[1], e[2] + e[3]);
-    uneven[kPart8x16] = differ(e[0] + e[2], e[1] + e[3]);
-  }
-  Searched found[3];
-  uint32_t least = mb.best_pred_cost;
-  for (const PartShape shape : {kPart16x8, kPart8x16, kPart8x8}) {
-    // Where halves don't move by themselves, quadrants hardly do.
-    const bool halves_gain = raised(least, mb.is_b ? 6 : 2) < mb.best_pred_cost;
-    if (shape == kPart8x8 ? mb.on.partitions < 2 || (mb.on.fast_partitions && !halves_gain) : !uneven[shape])
-      continue;
-    found[shape - 1] = search_shape(mb, shape, raised(least, mb.on.effort.coding_share));
-    least = std::min(least, found[shape - 1].cost);
-  }
-  code_promising(mb, found, false);
+  return sum;
 }
 
 }  // namespace
 
 template <class Pel>
-void decide_inter(SliceMbContext<Pel>& mb, uint32_t hopeless) {
-  const Effort& effort = mb.on.effort;
-  begin_search(mb);
-  read_neighbour_motion(mb);
-  uint32_t derived = kNoCost;
-  bool derived_is_coded = false;
-  if (derive_skip_motion(mb)) {
-    take_derived(mb);
-    mb.best_pred_cost = derived = smooth_penalty(mb, prediction_error(mb));
-    const bool close = derived < pred_cost_of(mb, effort.skip_bits);
-    derived_is_coded = close || !mb.on.fast_inter;
-    if (derived_is_coded) code_derived(mb);
-    if (close && mb.best_type == kMbSkip) {
-      mb.records.hints[static_cast<size_t>(mb.address)] = {{mb.derived.mv[0][0], mb.derived.mv[1][0]},
-                                                           derived >> 2 * mb.on.hadamard};
-      return;
-    }
+bool mb_decide_skip(SliceMbContext<Pel>& mb) {
+  mb_mv_pred_block(mb, mb.derived, kWholeMb);
+  const uint32_t cost = mb_eval_skip_direct(mb);
+  if (cost >= kNoCost) return false;
+  if (cost < mb.best_pred_cost) {
+    mb.best_pred_cost = cost;
+    remember_vectors(mb, mb.derived);
   }
-
-  const PartChoices choices = search_part(mb, mb.derived, kWholeMb);
-  mb.best_pred_cost = std::min(derived, choices.cheapest().cost);
-  if (mb.best_pred_cost > hopeless && !derived_is_coded) return;
-  if (!derived_is_coded && derived < kNoCost && derived <= raised(mb.best_pred_cost, effort.derived_share)) {
-    code_derived(mb);
-    derived_is_coded = true;
-  }
-  if (mb.on.hasty && derived_is_coded && derived == mb.best_pred_cost) return;
-  Searched whole[3];
-  for (int i = 0; i < 3; ++i) {
-    whole[i].inter.shape = kPart16x16;
-    whole[i].cost = choices.of[i].cost;
-    set_part(whole[i].inter, kWholeMb, choices.of[i]);
-  }
-  code_promising(mb, whole, derived_is_coded);
-  if (mb.best_type == 0) return;
-
-  if (mb.on.partitions > 0 && mb.best_pred_cost > pred_cost_of(mb, effort.parting_bits)) try_partitions(mb);
-  if (!mb.on.fast_inter && mb.on.subpel > 1 && (mb.best_type & (kMbInterLarge | kMbInter8x8)) != 0)
-    polish(mb);
+  return true;
 }
 
 template <class Pel>
-void take_still(SliceMbContext<Pel>& mb) {
+bool mb_refine_16x16_search(SliceMbContext<Pel>& mb) {
+  if (mb.pred_stop_cost[0] >= mb.best_pred_cost) return false;
+  me_motion_search(mb, kWholeMb, mb.whole);
+  return true;
+}
+
+template <class Pel>
+bool mb_refine_list(SliceMbContext<Pel>& mb, int list) {
+  if (mb.pred_stop_cost[0] >= mb.best_pred_cost || mb.whole[list].ref < 0) return false;
+  const uint32_t cost = mb_subpel_cost(mb, kWholeMb, list, mb.whole[list]);
+  if (cost < mb.best_pred_cost) {
+    mb.best_pred_cost = cost;
+    own_hint(mb).mv16x16[list] = mb.whole[list].vector;
+  }
+  InterCandidate& inter = mb.inter.trial();
+  inter.shape = kPart16x16;
+  inter.derived = false;
+  set_part(mb, inter, kWholeMb, {static_cast<Lists>(list), cost}, mb.whole);
+  predict_from(mb, mb.prediction[list]);
+  return true;
+}
+
+template <class Pel>
+bool mb_decide_bipred16x16(SliceMbContext<Pel>& mb) {
+  if (mb.pred_stop_cost[0] >= mb.best_pred_cost || mb.whole[0].ref < 0 || mb.whole[1].ref < 0) return false;
+  const uint32_t cost = mb_inter_pred_cost(mb, kWholeMb, mb.whole);
+  mb.best_pred_cost = std::min(mb.best_pred_cost, cost);
+  InterCandidate& inter = mb.inter.trial();
+  inter.shape = kPart16x16;
+  inter.derived = false;
+  set_part(mb, inter, kWholeMb, {kBothLists, cost}, mb.whole);
+  predict_from(mb, mb.prediction[kBothLists]);
+  return true;
+}
+
+template <class Pel>
+bool mb_decide_partition(SliceMbContext<Pel>& mb, PartShape shape) {
+  uint32_t limit = kNoCost;
+  if (mb.on.fast_sub_blocks)
+    limit = static_cast<uint32_t>(
+        std::min(uint64_t{17} * mb.best_pred_cost / 16, uint64_t{5} * rate_of_best(mb) / 16));
+  me_candidates_init_partition(mb);
+  const uint32_t sum = search_shape(mb, shape, shape == kPart8x8 ? quadrants_cost(mb) : 0, limit,
+                                    mb.inter.trial(), mb.prediction[3]);
+  if (sum >= limit) return false;
+  predict_from(mb, mb.prediction[3]);
+  mb.best_pred_cost = std::min(mb.best_pred_cost, sum);
+  return true;
+}
+
+template <class Pel>
+bool mb_decide_inter16x16(SliceMbContext<Pel>& mb) {
+  mb_mv_pred_block(mb, mb.derived, kWholeMb);
+  uint32_t best = mb_eval_skip_direct(mb);
+  if (!kIsDeep<Pel>) best = with_grain_penalty(mb, best);
+  me_candidates_init_16x16(mb);
+  if (best > mb.pred_stop_cost[0]) {
+    me_motion_search(mb, kWholeMb, mb.whole);
+    uint32_t cost[3] = {kNoCost, kNoCost, kNoCost};
+    for (int list = 0; list < mb.lists(); ++list)
+      cost[list] = mb_subpel_cost(mb, kWholeMb, list, mb.whole[list]);
+    if (mb.is_b) cost[kBothLists] = with_grain_penalty(mb, mb_inter_pred_cost(mb, kWholeMb, mb.whole));
+    const ListChoice choice = cheapest(cost[0], cost[1], cost[2]);
+    if (choice.cost < best) {
+      best = choice.cost;
+      InterCandidate& inter = mb.inter.trial();
+      inter.shape = kPart16x16;
+      inter.derived = false;
+      set_part(mb, inter, kWholeMb, choice, mb.whole);
+      predict_from(mb, mb.prediction[choice.lists]);
+    }
+  }
+  if (best >= kNoCost) return false;
+  mb.best_pred_cost = std::min(mb.best_pred_cost, best);
+  remember_vectors(mb, mb.inter.trial().motion);
+  return true;
+}
+
+template <class Pel>
+bool mb_decide_partition_fast(SliceMbContext<Pel>& mb) {
+  const uint32_t limit = mb.on.fast_sub_blocks ? std::min(mb.best_pred_cost, rate_of_best(mb) / 4) : kNoCost;
+  me_candidates_init_partition(mb);
+  uint32_t cost = kNoCost;
+  InterCandidate inter;
+  alignas(64) Pel samples[256];
+  for (int shape = mb.on.sub_blocks > 1 ? kPart8x8 : kPart8x16; shape >= kPart16x8; --shape) {
+    const uint32_t sum = search_shape(mb, static_cast<PartShape>(shape), 0, limit, inter, samples);
+    if (shape == kPart8x8 && limit <= sum) return false;
+    const uint32_t total = sum + (shape == kPart8x8 ? quadrants_cost(mb) : 0);
+    if (total >= limit) continue;
+    // Of the shapes below the limit the last is taken, and not the cheapest.
+    cost = total;
+    mb.inter.trial() = inter;
+    mb.pixel->copy.packed[kWidth16](mb.prediction[3], samples);
+  }
+  if (cost == kNoCost) return false;
+  predict_from(mb, mb.prediction[3]);
+  mb.best_pred_cost = std::min(mb.best_pred_cost, cost);
+  return true;
+}
+
+template <class Pel>
+void mb_predict_skip_direct(SliceMbContext<Pel>& mb) {
   mb.derived = {};
   if (!mb.is_b) mb.derived.set(1, kWholeMb, {}, -1);
   take_derived(mb);
+  mb.best_pred_cost = 0;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                              \
-  template void decide_inter(SliceMbContext<Pel>&, uint32_t); \
-  template void take_still(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pel)                                      \
+  template bool mb_decide_skip(SliceMbContext<Pel>&);                 \
+  template bool mb_refine_16x16_search(SliceMbContext<Pel>&);         \
+  template bool mb_refine_list(SliceMbContext<Pel>&, int);            \
+  template bool mb_decide_bipred16x16(SliceMbContext<Pel>&);          \
+  template bool mb_decide_partition(SliceMbContext<Pel>&, PartShape); \
+  template bool mb_decide_inter16x16(SliceMbContext<Pel>&);           \
+  template bool mb_decide_partition_fast(SliceMbContext<Pel>&);       \
+  template void mb_predict_skip_direct(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -4,13 +4,32 @@
 
 namespace h264out {
 
-// Searches and codes the inter candidates of a macroblock: skipped or direct, as a whole, and in partitions.
-// If the best prediction of the whole costs more than `hopeless`, it may leave the macroblock without any.
-template <class Pel>
-void decide_inter(SliceMbContext<Pel>& mb, uint32_t hopeless);
+// The inter candidates of a macroblock, which compete by the cost of their prediction: the picture's metric
+// plus that of their motion. Each function that returns true leaves a candidate's motion in mb.inter.trial(),
+// and points the luma candidates at its prediction.
 
-// For pictures without decisions: makes the candidate at hand one with the vector 0, and predicts its luma.
+// The skipped (P) or direct (B) macroblock.
 template <class Pel>
-void take_still(SliceMbContext<Pel>& mb);
+bool mb_decide_skip(SliceMbContext<Pel>& mb);
+// The whole macroblock from one list, or from both, once mb_refine_16x16_search has found it.
+template <class Pel>
+bool mb_refine_16x16_search(SliceMbContext<Pel>& mb);
+template <class Pel>
+bool mb_refine_list(SliceMbContext<Pel>& mb, int list);
+template <class Pel>
+bool mb_decide_bipred16x16(SliceMbContext<Pel>& mb);
+// Partitions of one shape, each with its own lists.
+template <class Pel>
+bool mb_decide_partition(SliceMbContext<Pel>& mb, PartShape shape);
+
+// Fast forms: the best of all candidates for the whole macroblock, and of all shapes.
+template <class Pel>
+bool mb_decide_inter16x16(SliceMbContext<Pel>& mb);
+template <class Pel>
+bool mb_decide_partition_fast(SliceMbContext<Pel>& mb);
+
+// For pictures without decisions: skipped, with the vector 0.
+template <class Pel>
+void mb_predict_skip_direct(SliceMbContext<Pel>& mb);
 
 }  // namespace h264out

@@ -4,13 +4,8 @@
 
 namespace h264out {
 
-// Codes the inter candidate at hand, whose luma is predicted, with no residual and in every transform that is
-// allowed, and keeps the best form if it beats what was found before.
+// Codes the residual of the inter candidate at hand in every way that is allowed, and keeps the best.
 template <class Pel>
-void code_inter(SliceMbContext<Pel>& mb);
-
-// Codes the best candidate, which is an inter one, once more in its own transform.
-template <class Pel>
-void code_inter_again(SliceMbContext<Pel>& mb);
+void mb_code_inter(SliceMbContext<Pel>& mb);
 
 }  // namespace h264out

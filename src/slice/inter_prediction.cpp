@@ -33,10 +33,10 @@ void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, const Part& part, int
                          mb.step[0], 8 * part.width8, 8 * part.height8, v.x & 3, v.y & 3, mb.max_luma);
 }
 
-// Both chroma components of a partition from one reference, unweighted. Rows are 8 samples apart, or 16 in
-// 4:4:4.
+// A chroma component (0 Cb, 1 Cr) of a partition from one reference, unweighted, at its place in the
+// macroblock. Rows are 8 samples apart, or 16 in 4:4:4.
 template <class Pel>
-static void predict_chroma(const SliceMbContext<Pel>& mb, Pel* const out[2], const Part& part, int list,
+static void predict_chroma(const SliceMbContext<Pel>& mb, Pel* out, int component, const Part& part, int list,
                            int ref, MotionVector v) {
   const auto [x8, y8, width8, height8] = part;
   // In units of luma quadrants: 4 or 8 samples each way.
@@ -55,28 +55,25 @@ static void predict_chroma(const SliceMbContext<Pel>& mb, Pel* const out[2], con
   const int field_rows = mb.params->chroma.aligned_height / 2;
   const bool leaves_field =
       mb.mbaff && mb.field && mb.chroma_format == 1 && (y < 0 || y + high * height8 >= field_rows);
-  for (int c = 0; c < 2; ++c) {
-    const Pel* source = from.planes.template plane<Pel>(c + 1) + y * mb.step[1] + x;
-    if (mb.chroma_format != 3) {
-      ptrdiff_t step = mb.step[1];
-      alignas(64) Pel rows[16 * 9];
-      if (leaves_field) {
-        for (int i = 0; i <= high * height8; ++i)
-          std::copy_n(source + (std::clamp(y + i, 0, field_rows - 1) - y) * step, 16, rows + 16 * i);
-        source = rows;
-        step = 16;
-      }
-      mb.pixel->predict_chroma(out[c] + wide * x8 + 8 * high * y8, source, step, columns, high * height8,
-                               dx & 7, dy & 7);
-      continue;
+  const Pel* source = from.planes.template plane<Pel>(component + 1) + y * mb.step[1] + x;
+  if (mb.chroma_format != 3) {
+    ptrdiff_t step = mb.step[1];
+    alignas(64) Pel rows[16 * 9];
+    if (leaves_field) {
+      for (int i = 0; i <= high * height8; ++i)
+        std::copy_n(source + (std::clamp(y + i, 0, field_rows - 1) - y) * step, 16, rows + 16 * i);
+      source = rows;
+      step = 16;
     }
-    // Eight columns at a time, between which the macroblock has a gap.
-    for (int column = 0; column < wide * width8; column += 8) {
-      alignas(64) Pel block[128];
-      mb.pixel->predict_chroma(block, source + column, mb.step[1], 8, high * height8, dx & 7, dy & 7);
-      mb.pixel->copy.strided[kWidth8](out[c] + wide * x8 + column + 16 * high * y8, block, 16, 8,
-                                      high * height8);
-    }
+    mb.pixel->predict_chroma(out + wide * x8 + 8 * high * y8, source, step, columns, high * height8, dx & 7,
+                             dy & 7);
+    return;
+  }
+  // Eight columns at a time, between which the macroblock has a gap.
+  for (int column = 0; column < wide * width8; column += 8) {
+    alignas(64) Pel block[128];
+    mb.pixel->predict_chroma(block, source + column, mb.step[1], 8, high * height8, dx & 7, dy & 7);
+    mb.pixel->copy.strided[kWidth8](out + wide * x8 + column + 16 * high * y8, block, 16, 8, high * height8);
   }
 }
 
@@ -128,24 +125,48 @@ void predict_candidate_luma(SliceMbContext<Pel>& mb) {
   mb.luma.trial().job.pred = mb.luma.best().job.pred = out;
 }
 
+// A chroma component of a partition as a decoder predicts it, in mb.chroma_prediction[0]. Returns where in
+// the macroblock it begins.
+template <class Pel>
+static int predict_chroma_part(SliceMbContext<Pel>& mb, int component, const Part& part,
+                               const MotionVector vectors[2], const int refs[2]) {
+  const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2, stride = mb.chroma_width();
+  Pel* const out = mb.chroma_prediction[0][component];
+  Pel* const second = refs[0] >= 0 ? mb.chroma_prediction[1][component] : out;
+  if (refs[0] >= 0) predict_chroma(mb, out, component, part, 0, refs[0], vectors[0]);
+  if (refs[1] >= 0) predict_chroma(mb, second, component, part, 1, refs[1], vectors[1]);
+  const int at = wide * part.x8 + stride * high * part.y8;
+  combine(mb, out + at, out + at, second + at, refs, component + 1, wide * part.width8, high * part.height8,
+          stride);
+  return at;
+}
+
+template <class Pel>
+uint32_t chroma_prediction_cost(SliceMbContext<Pel>& mb, const Part& part, const MotionVector vectors[2],
+                                const int refs[2], uint32_t limit) {
+  const int width = mb.chroma_width() / 2 * part.width8, height = mb.chroma_height() / 2 * part.height8;
+  uint32_t cost = 0;
+  for (int c = 0; c < 2 && cost < limit; ++c) {
+    const int at = predict_chroma_part(mb, c, part, vectors, refs), stride = mb.chroma_width();
+    cost += mb.metric->strided[width >> 3](mb.source[c + 1] + at, mb.chroma_prediction[0][c] + at, stride,
+                                           stride, height);
+  }
+  return cost;
+}
+
 template <class Pel>
 void predict_candidate_chroma(SliceMbContext<Pel>& mb) {
   const InterCandidate& inter = mb.inter.trial();
-  const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2, stride = mb.chroma_width();
-  auto& out = mb.chroma_prediction[0];
-  for (const Part& part : parts_of(inter.shape)) {
-    const int q = part.quadrant();
-    const int ref[2] = {inter.motion.ref[0][q], inter.motion.ref[1][q]};
-    auto& second = mb.chroma_prediction[ref[0] >= 0];
-    Pel* const lists[2][2] = {{out[0], out[1]}, {second[0], second[1]}};
-    for (int list = 0; list < 2; ++list)
-      if (ref[list] >= 0) predict_chroma(mb, lists[list], part, list, ref[list], inter.motion.mv[list][q]);
-    const int at = wide * part.x8 + stride * high * part.y8;
-    for (int c = 0; c < 2; ++c)
-      combine(mb, out[c] + at, out[c] + at, second[c] + at, ref, c + 1, wide * part.width8,
-              high * part.height8, stride);
+  const PartShape shape = inter.motion.uniform() ? kPart16x16 : inter.shape;
+  for (int c = 0; c < 2; ++c) {
+    for (const Part& part : parts_of(shape)) {
+      const int q = part.quadrant();
+      const MotionVector vectors[2] = {inter.motion.mv[0][q], inter.motion.mv[1][q]};
+      const int refs[2] = {inter.motion.ref[0][q], inter.motion.ref[1][q]};
+      predict_chroma_part(mb, c, part, vectors, refs);
+    }
+    mb.chroma.trial().job.plane[c].pred = mb.chroma_prediction[0][c];
   }
-  for (int c = 0; c < 2; ++c) mb.chroma.trial().job.plane[c].pred = out[c];
 }
 
 #define H264OUT_INSTANTIATE(Pel)                                                                     \
@@ -155,6 +176,8 @@ void predict_candidate_chroma(SliceMbContext<Pel>& mb) {
   template void combine_luma(const SliceMbContext<Pel>&, Pel*, const Pel*, const Pel*, const Part&,  \
                              const int[2]);                                                          \
   template void predict_candidate_luma(SliceMbContext<Pel>&);                                        \
+  template uint32_t chroma_prediction_cost(SliceMbContext<Pel>&, const Part&, const MotionVector[2], \
+                                           const int[2], uint32_t);                                  \
   template void predict_candidate_chroma(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

@@ -33,7 +33,13 @@ void combine_luma(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, con
 template <class Pel>
 void predict_candidate_luma(SliceMbContext<Pel>& mb);
 
-// Its chroma, for its chroma candidate.
+// What the chroma of a prediction costs in the picture's metric, at a vector of one or two lists, until it
+// reaches `limit`.
+template <class Pel>
+uint32_t chroma_prediction_cost(SliceMbContext<Pel>& mb, const Part& part, const MotionVector vectors[2],
+                                const int refs[2], uint32_t limit);
+
+// The chroma of the inter candidate at hand, for its chroma candidate.
 template <class Pel>
 void predict_candidate_chroma(SliceMbContext<Pel>& mb);
 

@@ -2,7 +2,6 @@
 
 #include "slice/intra_edges.h"
 #include "slice/mb_setup.h"
-#include "slice/rd_cost.h"
 
 namespace h264out {
 namespace {
@@ -54,6 +53,8 @@ template <class Pel, int N>
 struct NxN;
 template <class Pel>
 struct NxN<Pel, 4> {
+  static constexpr int kBonus = 8;  // in lambda_pred
+  static constexpr int kShare = 8;  // a block may cost this part of what the whole macroblock does
   static void predict(const SliceMbContext<Pel>& mb, IntraTrials<Pel, 4>& trials, const Pel* source,
                       const IntraEdge<Pel>& edge, uint32_t available) {
     mb.residual->try_4x4(trials, source, edge, available, mb.max_luma);
@@ -64,6 +65,7 @@ struct NxN<Pel, 4> {
 };
 template <class Pel>
 struct NxN<Pel, 8> {
+  static constexpr int kBonus = 2, kShare = 2;
   static void predict(const SliceMbContext<Pel>& mb, IntraTrials<Pel, 8>& trials, const Pel* source,
                       const IntraEdge<Pel>& edge, uint32_t available) {
     mb.residual->try_8x8(trials, source, edge, available, mb.max_luma);
@@ -73,92 +75,37 @@ struct NxN<Pel, 8> {
   }
 };
 
-// The expected mode of a block takes one bit, every other so many more.
-constexpr int kOtherModeBits = 3;
-
-// Prediction costs of the modes of a block, each times 16 and plus its mode, so that they can be ordered.
-struct ModeCosts {
-  uint32_t of[kIntraNxNModes];
-
-  uint32_t least() const {
-    uint32_t least = UINT32_MAX;
-    for (const uint32_t cost : of) least = std::min(least, cost);
-    return least;
-  }
-  int take_cheapest() {
-    const int mode = least() & 15;
-    of[mode] = UINT32_MAX;
-    return mode;
-  }
-};
-
+// The cheapest mode of a block. The expected one has a bonus, since it takes only one bit.
 template <class Pel, int N>
-ModeCosts mode_costs(const SliceMbContext<Pel>& mb, IntraTrials<Pel, N>& trials, const Pel* source,
-                     int expected) {
-  constexpr uint32_t kAllModes = (1 << kIntraNxNModes) - 1;
-  if (mb.on.hadamard || trials.modes != kAllModes)
-    for (int mode = 0; mode < kIntraNxNModes; ++mode) {
-      if ((trials.modes >> mode & 1) == 0)
-        trials.sad[mode] = kNoCost / 2;
-      else if (mb.on.hadamard)
-        trials.sad[mode] = mb.metric->strided[N >> 3](source, trials.pred[mode], 16, N, N);
-    }
-  const uint32_t other = pred_cost_of(mb, kOtherModeBits);
-  ModeCosts costs;
-  for (int mode = 0; mode < kIntraNxNModes; ++mode)
-    costs.of[mode] = (trials.sad[mode] + (mode == expected ? 0 : other)) << 4 | static_cast<uint32_t>(mode);
-  return costs;
-}
-
-// Rate and distortion of block (x, y), which is the only one with bits in the masks of the candidate at hand.
-template <class Pel, int N>
-uint32_t coded_cost(const SliceMbContext<Pel>& mb, int x, int y, bool mode_is_expected) {
-  // The model counts by quadrants, in which a 4x4 block has three empty neighbours.
-  constexpr uint32_t kOfOthers = N == 4 ? 6 * kRateUnit : 0, kOfNoLevels = N == 4 ? kRateUnit : 0;
-  const BlkCodeJob<Pel>& job = mb.luma.trial().job;
-  uint32_t bits[4];
-  luma_level_bits(mb, N == 8, bits);
-  const uint32_t levels = job.cbp != 0 ? bits[N * x / 8 + N * y / 8 * 2] - kOfOthers : kOfNoLevels;
-  const int at = N * x + 16 * N * y;
-  return cost_of(mb, levels + (mode_is_expected ? 0 : kOtherModeBits * kRateUnit),
-                 mb.pixel->ssd.strided[N >> 3](job.src + at, job.recon + at, 16, 16, N));
-}
-
-// Codes block (x, y) in the modes that predict best, and leaves it in the one that codes best, which it
-// returns.
-template <class Pel, int N>
-int code_best_mode(SliceMbContext<Pel>& mb, const IntraTrials<Pel, N>& trials, ModeCosts& costs, int x, int y,
-                   int expected) {
-  BlkCodeJob<Pel>& job = mb.luma.trial().job;
-  const uint8_t cbp = job.cbp;
-  const uint16_t nz_mask = job.nz_mask;
-  const auto code = [&](int mode) {
-    job.cbp = job.nz_mask = 0;
-    NxN<Pel, N>::code(mb, job, x, y, trials.pred[mode]);
+int cheapest_mode(const SliceMbContext<Pel>& mb, const IntraTrials<Pel, N>& trials, const Pel* source,
+                  int expected, int32_t& cost) {
+  static constexpr uint8_t kOrder[kIntraNxNModes] = {kDc,           kVertical,      kDownLeft,
+                                                     kVerticalLeft, kHorizontal,    kHorizontalUp,
+                                                     kDownRight,    kVerticalRight, kHorizontalDown};
+  const auto cost_of = [&](int mode) {
+    return static_cast<int32_t>(
+        mb.on.hadamard ? mb.metric->strided[N >> 3](source, trials.pred[mode], 16, N, N) : trials.sad[mode]);
   };
-  const uint32_t limit = raised(costs.least(), mb.on.fast_intra ? 16 : 24) + (pred_cost_of(mb, 2) << 4);
-  int best = costs.take_cheapest();
-  code(best);
-  if (mb.intra_trials > 1 && costs.least() <= limit) {
-    uint32_t best_cost = coded_cost<Pel, N>(mb, x, y, best == expected);
-    int mode = best;
-    for (int tried = 1; tried < mb.intra_trials && costs.least() <= limit; ++tried) {
-      code(mode = costs.take_cheapest());
-      const uint32_t cost = coded_cost<Pel, N>(mb, x, y, mode == expected);
-      if (cost < best_cost) best = mode;
-      best_cost = std::min(cost, best_cost);
-    }
-    if (mode != best) code(best);
+  int best = -1;
+  cost = INT32_MAX;
+  if ((trials.modes >> expected & 1) != 0) {
+    best = expected;
+    cost = cost_of(expected) - NxN<Pel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred);
   }
-  job.cbp |= cbp;
-  job.nz_mask |= nz_mask;
+  for (const int mode : kOrder) {
+    if (mode == expected || (trials.modes >> mode & 1) == 0) continue;
+    const int32_t trial = cost_of(mode);
+    if (trial >= cost) continue;
+    best = mode;
+    cost = trial;
+  }
   return best;
 }
 
 }  // namespace
 
 template <class Pel>
-void choose_intra_chroma(SliceMbContext<Pel>& mb) {
+void mb_chroma_intra_decide(SliceMbContext<Pel>& mb) {
   if (mb.chroma_format == 0) return;
   ChromaCandidate<Pel>& candidate = mb.chroma.trial();
   const int format = mb.chroma_format - 1, width = mb.chroma_width(), height = mb.chroma_height();
@@ -171,10 +118,8 @@ void choose_intra_chroma(SliceMbContext<Pel>& mb) {
   // Two pairs of buffers: one holds the best prediction, the other takes the next trial.
   int free = 0;
   uint32_t best = UINT32_MAX;
-  const uint32_t good_enough = pred_cost_of(mb, mb.on.hasty ? 20 : 6);
   for (const WholeMode mode : kChromaModes) {
-    if (!has(available, mode.needs) || (mode.mode != kChromaDc && (half_left || best < good_enough)))
-      continue;
+    if (!has(available, mode.needs) || (mode.mode != kChromaDc && half_left)) continue;
     uint32_t cost = 0;
     for (int c = 0; c < 2; ++c) {
       Pel* const out = mb.chroma_prediction[free][c];
@@ -191,7 +136,7 @@ void choose_intra_chroma(SliceMbContext<Pel>& mb) {
 }
 
 template <class Pel>
-bool choose_intra_16x16(SliceMbContext<Pel>& mb, bool blocks_follow) {
+bool mb_intra16x16_decide(SliceMbContext<Pel>& mb) {
   LumaCandidate<Pel>& candidate = mb.luma.trial();
   const uint32_t available = intra_availability(mb).parts;
   IntraEdge<Pel> edge;
@@ -208,28 +153,22 @@ bool choose_intra_16x16(SliceMbContext<Pel>& mb, bool blocks_follow) {
     candidate.mode16x16 = mode.mode;
     free ^= 1;
   }
-  if (best > raised(mb.best_pred_cost, mb.on.fast_intra ? 0 : 16)) return false;
-  // With so much detail, smaller blocks nearly always win.
-  if (mb.on.fast_intra && blocks_follow && best > pred_cost_of(mb, 300)) return false;
+  if (mb.on.fast_intra && mb.best_pred_cost < kNoCost && 2 * mb.best_pred_cost < best) return false;
   candidate.job.pred = mb.prediction[free ^ 1];
   mb.residual->code_i16x16(candidate.job, mb.quant4x4);
   return true;
 }
 
 template <class Pel, int N>
-bool choose_intra_nxn(SliceMbContext<Pel>& mb) {
-  constexpr int kBlocks = 16 / N, kStep = N / 4;
+bool mb_intra_nxn_decide(SliceMbContext<Pel>& mb) {
+  constexpr int kBlocks = 16 / N, kStep = N / 4, kShare = NxN<Pel, N>::kShare;
   LumaCandidate<Pel>& candidate = mb.luma.trial();
   BlkCodeJob<Pel>& job = candidate.job;
   const IntraAvailability around = intra_availability(mb);
   // There, decoders disagree whether the lower left block has its corner, which every 8x8 mode filters in.
   if (N == 8 && around.mixed_left) return false;
-  // Given up as soon as the blocks so far predict worse than their share of what motion has reached, and a
-  // few shares more.
-  constexpr int kSpareShares = 5;
-  const uint32_t share = std::min(raised(mb.best_pred_cost, mb.on.effort.intra_share), kNoCost) /
-                         (kBlocks * kBlocks + kSpareShares);
-  uint32_t sum = 0;
+  const uint32_t limit =
+      mb.on.fast_intra && mb.best_pred_cost < kNoCost ? (mb.best_pred_cost + kShare / 2) / kShare : kNoCost;
   job.cbp = 0;
   job.nz_mask = 0;
   job.dc_nonzero = false;
@@ -242,10 +181,9 @@ bool choose_intra_nxn(SliceMbContext<Pel>& mb) {
       IntraTrials<Pel, N> trials;
       NxN<Pel, N>::predict(mb, trials, source, edge, available);
       const int expected = modes.expected(kStep * x, kStep * y);
-      ModeCosts costs = mode_costs<Pel, N>(mb, trials, source, expected);
-      sum += costs.least() >> 4;
-      if (sum > share * static_cast<uint32_t>(kBlocks * y + x + 1 + kSpareShares)) return false;
-      const int mode = code_best_mode<Pel, N>(mb, trials, costs, x, y, expected);
+      int32_t cost;
+      const int mode = cheapest_mode<Pel, N>(mb, trials, source, expected, cost);
+      if (cost > static_cast<int32_t>(limit)) return false;
       for (int by = 0; by < kStep; ++by)
         for (int bx = 0; bx < kStep; ++bx) {
           const int block = block_index(kStep * x + bx, kStep * y + by);
@@ -253,15 +191,16 @@ bool choose_intra_nxn(SliceMbContext<Pel>& mb) {
           candidate.intra_mode[block] = static_cast<uint8_t>(mode);
           candidate.intra_mode_pred[block] = static_cast<uint8_t>(expected);
         }
+      NxN<Pel, N>::code(mb, job, x, y, trials.pred[mode]);
     }
   return true;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                \
-  template void choose_intra_chroma(SliceMbContext<Pel>&);      \
-  template bool choose_intra_16x16(SliceMbContext<Pel>&, bool); \
-  template bool choose_intra_nxn<Pel, 4>(SliceMbContext<Pel>&); \
-  template bool choose_intra_nxn<Pel, 8>(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pel)                                   \
+  template void mb_chroma_intra_decide(SliceMbContext<Pel>&);      \
+  template bool mb_intra16x16_decide(SliceMbContext<Pel>&);        \
+  template bool mb_intra_nxn_decide<Pel, 4>(SliceMbContext<Pel>&); \
+  template bool mb_intra_nxn_decide<Pel, 8>(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -20,8 +20,8 @@
 // context; the files are named after the steps, and mode_decision.cpp shows their order.
 namespace h264out {
 
-// The best cost before the first candidate, which is kept even at kNoCost.
-inline constexpr uint32_t kNoCandidate = kNoCost + 1;
+// The best cost before the first candidate, which is kept whatever it costs.
+inline constexpr uint32_t kNoCandidate = 0x3FFFFFFF;
 
 // The better of two candidates and the one that is being tried.
 template <class T>
@@ -65,7 +65,7 @@ template <class Pel>
 struct HalfSampleArea {
   MotionVector vector{};
   int ref = -1;
-  alignas(64) Pel samples[(kAreaMaxHeight + 8) * kAreaPitch];  // in groups of four rows, for weights
+  alignas(64) Pel samples[(kAreaMaxHeight + kAreaExtraRows) * kAreaPitch];
 };
 
 template <class Pel>
@@ -108,47 +108,41 @@ struct SliceMbContext {
 
   // --- its QP ---
   int qp = -1;
-  int lambda_mode = 0;                       // of squared errors, times 16
-  uint32_t lambda_sad = 0, lambda_pred = 0;  // of sums of absolute differences and of `metric`, times 16
+  uint32_t lambda_mode = 0;  // of squared errors, times 16
+  uint32_t cost_floor = 0;   // of six bits: a lower bound of any coded candidate
+  uint32_t lambda_me = 0;    // of vectors and references in the search of whole samples
+  uint32_t lambda_pred = 0;  // of modes and motion in the costs of predictions
+  // By size: 16x16, 16x8 and 8x16, 8x8. Costs below which a search of whole samples ends, and at or below
+  // which a prediction is searched no further.
+  uint32_t me_stop_cap[3] = {}, pred_stop_cost[3] = {};
   QuantParams quant4x4, quant8x8, quant_chroma[2];
-  LevelRates level_rates;
 
   // --- the decision ---
   BestOf<LumaCandidate<Pel>> luma;
   BestOf<ChromaCandidate<Pel>> chroma;
   BestOf<InterCandidate> inter;
-  int intra_trials = 1;    // as in Effort, for the candidate at hand
   uint32_t best_type = 0;  // MbFlag bits of the best candidate
-  uint32_t best_cost = 0, best_bits = 0, best_distortion = 0;
-  uint32_t best_errors[4] = {};  // squared, of the prediction of the best inter candidate, by quadrant
-  uint32_t best_pred_cost = 0;   // lowest cost of an inter prediction
+  uint32_t best_cost = 0, best_bits = 0, best_dist = 0;
+  uint32_t best_pred_cost = 0;  // lowest cost of an inter prediction
   // Trial coding: the state in front of the macroblock, behind the candidate at hand, and behind the best
   // one.
   std::optional<MbRateState> rate_start, rate_trial, rate_best;
 
   // --- motion search ---
-  MotionWindow window;           // of whole-sample vectors
-  MotionWindow centres;          // those that have samples for all fractions around them
-  NeighbourMotion beside[2][7];  // by list; see mv_prediction.cpp
-  Motion derived;                // of a skipped or direct macroblock
-  uint32_t expected_cost = 0;    // of a search in whole samples
-  Match whole[2][kMaxRefs];      // of the macroblock as a whole, by list and reference
-  int best_ref[2] = {};          // of these
-  // By list and part (quadrants, left and right half, upper and lower half): the reference in which the match
-  // of the whole fits it best, and its sum of absolute differences there.
-  uint8_t part_ref[2][8];
-  uint16_t part_sad[2][8];
-  Match of_part[kMaxRefs];             // of the partition and the list at hand
-  alignas(64) Pel prediction[4][256];  // list 0, list 1, both, and the one that is coded
-  HalfSampleArea<Pel> area[3];         // of the whole macroblock by list, and of the partition at hand
+  MotionWindow window;                  // of whole-sample vectors
+  MotionWindow reach;                   // the same without the limit of the search range
+  NeighbourMotion beside[2][7];         // by list; see mv_prediction.cpp
+  Motion derived;                       // of a skipped or direct macroblock
+  MotionVector predictor[2][kMaxRefs];  // of the partition at hand, by list and reference
+  SearchCandidates candidates[2][4];    // by list and reference, the last for all further references
+  uint32_t min_neighbour_cost = 0;      // of the neighbours whose vectors are candidates
+  PartRecords records_of_whole[2];      // by list
+  Match whole[2];                       // of the macroblock as a whole, by list
+  alignas(64) Pel prediction[4][256];   // list 0, list 1, both, and the one that is coded
+  alignas(64) Pel unweighted[2][256];   // of the lists whose prediction is weighted
+  HalfSampleArea<Pel> area[3];          // of the whole macroblock by list, and of the partition at hand
   alignas(64) Pel chroma_prediction[2][2][256];  // by list and component
 };
-
-// What so many bits add to the cost of a prediction.
-template <class Pel>
-uint32_t pred_cost_of(const SliceMbContext<Pel>& mb, int bits) {
-  return mb.lambda_pred * static_cast<uint32_t>(bits) >> 4;
-}
 
 // The index of a reference's weights: fields of an MBAFF picture share those of their frame.
 template <class Pel>

@@ -1,14 +1,16 @@
 #include "slice/mb_setup.h"
 
-#include <cmath>
-
 #include "h264/mbaff_neighbours.h"
 #include "h264/quant_constants.h"
-#include "slice/level_rates.h"
 #include "slice/source_cleanup.h"
 
 namespace h264out {
 namespace {
+
+// 2^(k / 6), where k is what the QP lies above 12.
+constexpr uint8_t kHadamardLambda[40] = {1,  1,  1,  1,  2,  2,  2,  2,  3,  3,  3,  4,  4,  4,
+                                         5,  6,  6,  7,  8,  9,  10, 11, 13, 14, 16, 18, 20, 23,
+                                         25, 29, 32, 36, 40, 45, 51, 57, 64, 72, 81, 91};
 
 // Slices are runs of addresses, so what lies before the slice is another one's.
 template <class Pel>
@@ -98,9 +100,6 @@ void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const Sli
   mb.qp = -1;
   mb.rate_start.reset();
   if (mb.on.trial_coding) mb.rate_start.emplace(syntax);
-  if (mb.on.levels_by_rate)
-    estimate_level_rates(mb.level_rates, cabac_init_contexts(syntax.type == kSliceI, syntax.qp),
-                         picture.is_field());
 }
 
 template <class Pel>
@@ -139,26 +138,37 @@ void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair)
                                                mb.step[c], height[c]);
   }
   prefetch(mb, column);
-  if (mb.on.levels_by_rate && mb.on.trial_coding && mb.syntax.cabac)
-    estimate_level_rates(mb.level_rates, mb.rate_start->contexts, mb.field);
   clean_source(mb);
 }
 
 template <class Pel>
-void set_qp(SliceMbContext<Pel>& mb, int qp) {
+void slice_mb_set_qp(SliceMbContext<Pel>& mb, int qp) {
   const CodingParams& params = *mb.params;
   const InternalSettings& settings = params.settings;
-  qp = std::clamp(qp, 0, 51);
+  const bool lossless = params.seq.qpprime_y_zero_transform_bypass_flag;
+  qp = lossless ? 0 : std::clamp(qp, 0, 51);
   if (qp == mb.qp) return;
   mb.qp = qp;
-  // Pictures that others are predicted from deserve more bits. Errors grow with the depth of their samples.
+
+  // Errors grow with the depth of the samples, and what they are compared with has to follow.
+  const int depth = params.seq.bit_depth_luma_minus8;
+  const auto lambda_me = static_cast<uint32_t>(motion_lambda(qp));
+  const uint32_t lambda = mb.on.hadamard ? kHadamardLambda[std::max(qp - 12, 0)] : lambda_me;
+  mb.lambda_me = lambda_me << depth;
+  mb.lambda_pred = (mb.on.hadamard ? 2 * lambda : lambda) << depth;
+  mb.me_stop_cap[0] = 64 * lambda_me << depth;
+  mb.pred_stop_cost[0] = std::min(64 * lambda, 200u) << depth;
+  const auto smaller = [&](uint32_t cost) { return mb.on.fast_sub_blocks ? cost * 170 >> 8 : cost >> 1; };
+  for (int size = 1; size < 3; ++size) {
+    mb.me_stop_cap[size] = smaller(mb.me_stop_cap[size - 1]);
+    mb.pred_stop_cost[size] = smaller(mb.pred_stop_cost[size - 1]);
+  }
+
+  // Pictures that others are predicted from deserve more bits.
   const bool precious = mb.is_b ? false : mb.is_p ? settings.BFramesCount > 0 : settings.MaxIntraPeriod != 1;
-  const int lambda = CodingParams::lambda[static_cast<size_t>(qp)] << 2 * params.seq.bit_depth_luma_minus8;
-  mb.lambda_mode = params.seq.qpprime_y_zero_transform_bypass_flag ? 1 : precious ? 2 * lambda / 3 : lambda;
-  mb.lambda_sad = static_cast<uint32_t>(std::sqrt(16.0 * mb.lambda_mode));
-  mb.lambda_pred = mb.on.hadamard ? 3 * mb.lambda_sad : mb.lambda_sad;
-  // In units of a level it does not depend on the QP. Chroma has the finer levels.
-  mb.quant4x4.lambda = mb.quant8x8.lambda = precious || mb.is_b ? 22 : 28;
+  const auto lambda_mode = static_cast<uint32_t>(CodingParams::lambda[static_cast<size_t>(qp)] << 2 * depth);
+  mb.lambda_mode = lossless ? 1 : precious ? 2 * lambda_mode / 3 : lambda_mode;
+  mb.cost_floor = 6 * mb.lambda_mode;
 
   const QuantSlice slice = mb.is_b ? QuantSlice::b : mb.is_p ? QuantSlice::p : QuantSlice::i;
   const QuantTables& tables =
@@ -168,7 +178,6 @@ void set_qp(SliceMbContext<Pel>& mb, int qp) {
   for (int c = 0; c < 2 && mb.chroma_format != 0; ++c) {
     tables.select_chroma(mb.quant_chroma[c], c, chroma_qp(*mb.picture, c, qp), slice,
                          mb.picture->coarse_chroma);
-    mb.quant_chroma[c].lambda = mb.quant4x4.lambda * 3 / 2;
     mb.quant_chroma[c].chroma_set = slice != QuantSlice::i;
   }
 }
@@ -217,7 +226,7 @@ int chroma_qp(const EncPicture& picture, int component, int qp) {
   template void begin_picture(SliceMbContext<Pel>&, const EncPicture&, const SliceTools&, const SliceInfo&, \
                               int, const SliceSyntax&);                                                     \
   template void begin_macroblock(SliceMbContext<Pel>&, int32_t, bool);                                      \
-  template void set_qp(SliceMbContext<Pel>&, int);                                                          \
+  template void slice_mb_set_qp(SliceMbContext<Pel>&, int);                                                 \
   template BlockLocation locate_in_pairs(const SliceMbContext<Pel>&, int, int);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

@@ -14,9 +14,9 @@ void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const Sli
 template <class Pel>
 void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair);
 
-// Everything that depends on the QP.
+// Lambdas, thresholds and quantisers, which depend on the QP.
 template <class Pel>
-void set_qp(SliceMbContext<Pel>& mb, int qp);
+void slice_mb_set_qp(SliceMbContext<Pel>& mb, int qp);
 
 // QPC of Cb or Cr (component 0 or 1) for a luma QP; below 0 for some deep samples.
 int chroma_qp(const EncPicture& picture, int component, int qp);

@@ -1,25 +1,71 @@
 #include "slice/mode_decision.h"
 
-#include <optional>
-
 #include "slice/inter_candidates.h"
 #include "slice/inter_coding.h"
 #include "slice/inter_prediction.h"
 #include "slice/intra_candidates.h"
 #include "slice/intra_edges.h"
 #include "slice/mb_setup.h"
+#include "slice/motion_candidates.h"
+#include "slice/motion_search.h"
+#include "slice/mv_prediction.h"
 #include "slice/rd_cost.h"
 
 namespace h264out {
 namespace {
 
+// Whether parts of the macroblock move so differently that a search for them is worth it.
 template <class Pel>
-bool has_levels(const SliceMbContext<Pel>& mb) {
-  return mb.luma.best().job.cbp != 0 || (mb.chroma_format != 0 && mb.chroma.best().job.chroma_cbp != 0);
+bool mb_partition_search_hint(const SliceMbContext<Pel>& mb) {
+  const PlaneGeometry& luma = mb.params->luma;
+  const int frame_row = mb.y << mb.field;
+  if (!mb.on.fast_sub_blocks || mb.x < 1 || mb.x > luma.aligned_width - 17 || frame_row < 2 ||
+      frame_row > luma.aligned_height - 17)
+    return true;
+  if (mb.best_cost < (16 * mb.cost_floor) << mb.is_b) return false;
+  const PartRecords* const found = mb.records_of_whole;
+  if (std::min(found[0].whole_sad, found[1].whole_sad) < mb.me_stop_cap[0] << mb.is_b) return false;
+  uint32_t least = UINT32_MAX, most = 0;
+  for (int q = 0; q < 4; ++q) {
+    const uint32_t sad = std::min(found[0].part[q].sad, found[1].part[q].sad);
+    least = std::min(least, sad);
+    most = std::max(most, sad);
+  }
+  return 28 * most >= 32 * least;
 }
 
-// A macroblock that takes less gains too little by sixteen modes.
-constexpr uint32_t kBitsWorth4x4 = 80;
+template <class Pel>
+void decide_inter_fast(SliceMbContext<Pel>& mb) {
+  if (!mb_decide_inter16x16(mb)) return;
+  mb_code_inter(mb);
+  if (mb.on.sub_blocks > 0 && mb.luma.best().job.cbp != 0 && mb_partition_search_hint(mb) &&
+      mb_decide_partition_fast(mb))
+    mb_code_inter(mb);
+}
+
+template <class Pel>
+void decide_inter_full(SliceMbContext<Pel>& mb) {
+  if (mb_decide_skip(mb)) mb_code_inter(mb);
+  me_candidates_init_16x16(mb);  // partitions need them too, even if the whole is not searched
+  if (4 * mb.cost_floor <= mb.best_cost && mb_refine_16x16_search(mb)) {
+    for (int list = 0; list < mb.lists(); ++list)
+      if (mb_refine_list(mb, list)) mb_code_inter(mb);
+    if (mb.is_b && mb_decide_bipred16x16(mb)) mb_code_inter(mb);
+  }
+  if (mb.on.sub_blocks == 0 || mb.cost_floor > mb.best_cost || !mb_partition_search_hint(mb)) return;
+  for (int shape = mb.on.sub_blocks == 1 ? kPart8x16 : kPart8x8; shape >= kPart16x8; --shape)
+    if (mb_decide_partition(mb, static_cast<PartShape>(shape))) mb_code_inter(mb);
+}
+
+template <class Pel>
+void decide_inter(SliceMbContext<Pel>& mb) {
+  read_neighbour_motion(mb);
+  if (mb.on.fast_inter)
+    decide_inter_fast(mb);
+  else
+    decide_inter_full(mb);
+  mb.records.hints[static_cast<size_t>(mb.address)].best_pred_cost = mb.best_pred_cost >> 2 * mb.on.hadamard;
+}
 
 struct IntraKinds {
   bool whole, of8x8, of4x4;
@@ -32,20 +78,28 @@ bool intra_is_allowed(const SliceMbContext<Pel>& mb) {
          !(mb.mbaff && mb.field && mb.chroma_format == 2 && intra_availability(mb).mixed_left);
 }
 
-// After inter prediction, intra candidates are tried only where it did badly. `detail` is what the luma
-// differs from the means of its 4x4 blocks.
+// After inter prediction, intra candidates are tried only where it did badly.
 template <class Pel>
-bool intra_is_worth_trying(const SliceMbContext<Pel>& mb, uint32_t detail) {
+bool mb_intra_worth_trying(const SliceMbContext<Pel>& mb) {
+  if (!intra_is_allowed(mb)) return false;
   if (!mb.on.fast_intra) return true;
   if (sizeof(Pel) == 2 && mb.picture->source->type_request == kRequestWeighted) return true;
-  if (mb.best_bits > mb.bit_cap) return true;
-  if (!has_levels(mb) && (mb.on.hasty || mb.best_distortion < 192)) return false;
-  return (mb.best_pred_cost >> 2 * mb.on.hadamard) > detail * (mb.on.hasty ? 11 : 4) / 16;
+  static constexpr uint32_t kChromaSamples[4] = {0, 64, 128, 256};
+  const InternalSettings& settings = mb.params->settings;
+  const uint32_t chroma = kChromaSamples[mb.chroma_format];
+  const uint32_t raw_bits = 2 * (chroma * static_cast<uint32_t>(settings.BitDepthChroma) +
+                                 128 * static_cast<uint32_t>(settings.BitDepthLuma));
+  if (raw_bits < mb.best_bits) return true;
+  const bool has_levels =
+      mb.luma.best().job.cbp != 0 || (mb.chroma_format != 0 && mb.chroma.best().job.chroma_cbp != 0);
+  if (!has_levels && mb.best_dist < 128 + chroma) return false;
+  const auto deviation = static_cast<int64_t>(mb.pixel->deviation4x4(mb.source[0]));
+  return (deviation - 2048) * 32 < static_cast<int64_t>(mb.best_cost);
 }
 
 template <class Pel>
 bool neighbours_are_inter(const SliceMbContext<Pel>& mb) {
-  for (const int32_t address : {mb.neighbour[0], mb.neighbour[1]})
+  for (const int32_t address : {mb.neighbour[kMbA], mb.neighbour[kMbB]})
     if (address < 0 || (mb.records.info[static_cast<size_t>(address)].flags & kMbIntra) != 0) return false;
   return true;
 }
@@ -59,78 +113,52 @@ bool dc_scale_is_safe(const SliceMbContext<Pel>& mb) {
 }
 
 template <class Pel>
-void decide_intra(SliceMbContext<Pel>& mb, IntraKinds kinds) {
-  if (kinds.whole && !dc_scale_is_safe(mb)) kinds = {false, kinds.of8x8, kinds.of4x4 || !kinds.of8x8};
+IntraKinds usable(const SliceMbContext<Pel>& mb, IntraKinds kinds) {
+  if (!kinds.whole || dc_scale_is_safe(mb)) return kinds;
+  return {false, kinds.of8x8, kinds.of4x4 || !kinds.of8x8};
+}
+
+// All luma candidates share one prediction of chroma.
+template <class Pel>
+ChromaCost decide_intra_chroma(SliceMbContext<Pel>& mb) {
   // A decoder takes the intra lists for intra macroblocks, whatever the slice.
   const uint8_t chroma_set = mb.quant_chroma[0].chroma_set;
   if (mb.params->settings.UseScalingMatrix != 0)
     for (QuantParams& quant : mb.quant_chroma) quant.chroma_set = 0;
-
-  // All luma candidates share one prediction of chroma, which waits until there is one.
-  std::optional<PartCost> chroma;
-  const auto compare = [&](uint32_t type) {
-    if (!chroma) {
-      choose_intra_chroma(mb);
-      chroma = chroma_cost(mb);
-    }
-    return evaluate(mb, type, intra_luma_cost(mb, type), *chroma);
-  };
-  // Smaller blocks are tried as long as there are levels to save, and the larger ones came near the best.
-  const auto worth_parting = [&] {
-    return !mb.on.fast_intra || mb.best_bits == kNoCost || mb.luma.best().job.cbp != 0;
-  };
-  bool promising = true;
-  if (kinds.whole && choose_intra_16x16(mb, kinds.of8x8 || kinds.of4x4)) {
-    const uint32_t cost = compare(kMbI16x16);
-    promising = !mb.on.fast_intra || cost <= raised(mb.best_cost, 21) || !neighbours_are_inter(mb);
-  }
-  if (promising && kinds.of8x8 && worth_parting()) {
-    const uint32_t cost = choose_intra_nxn<Pel, 8>(mb) ? compare(kMbINxN | kMbTransform8x8) : 0;
-    promising = !mb.on.fast_intra || (cost <= raised(mb.best_cost, 8) && mb.best_bits > kBitsWorth4x4);
-  }
-  if (promising && kinds.of4x4 && worth_parting() && choose_intra_nxn<Pel, 4>(mb)) compare(kMbINxN);
+  mb_chroma_intra_decide(mb);
+  const ChromaCost cost = mb_chroma_cost(mb, true);
   for (QuantParams& quant : mb.quant_chroma) quant.chroma_set = chroma_set;
+  return cost;
+}
+
+template <class Pel>
+void decide_intra_luma(SliceMbContext<Pel>& mb, const IntraKinds& kinds, const ChromaCost& chroma) {
+  if (mb.on.fast_intra && mb.best_bits < std::max(2 * chroma.bits, 6u)) return;
+  if (kinds.whole) {
+    const bool close = !mb_intra16x16_decide(mb) || mb_evaluate_candidate(mb, kMbI16x16, chroma, 24);
+    if (mb.on.fast_intra && !close && neighbours_are_inter(mb)) return;
+  }
+  // Smaller blocks are tried as long as there are levels to save.
+  const auto hopeless = [&] {
+    return mb.on.fast_intra && mb.best_bits < kNoCost && mb.luma.best().job.cbp == 0;
+  };
+  if (kinds.of8x8 && !hopeless() && mb_intra_nxn_decide<Pel, 8>(mb))
+    mb_evaluate_candidate(mb, kMbINxN | kMbTransform8x8, chroma);
+  if (kinds.of4x4 && !hopeless() && mb_intra_nxn_decide<Pel, 4>(mb))
+    mb_evaluate_candidate(mb, kMbINxN, chroma);
+}
+
+template <class Pel>
+void decide_intra(SliceMbContext<Pel>& mb, const IntraKinds& kinds) {
+  const ChromaCost chroma = decide_intra_chroma(mb);
+  decide_intra_luma(mb, usable(mb, kinds), chroma);
   if ((mb.best_type & kMbIntra) != 0) mb.chroma.keep();
-}
-
-// Returns whether intra candidates should follow.
-template <class Pel>
-bool decide_inter_first(SliceMbContext<Pel>& mb) {
-  const bool allowed = intra_is_allowed(mb);
-  const uint32_t detail = allowed && mb.on.fast_intra ? mb.pixel->deviation4x4(mb.source[0]) : 0;
-  // In haste, motion that predicts much worse than the means of the blocks is not even coded.
-  const bool may_give_up = allowed && mb.on.hasty && !mb.on.hadamard;
-  decide_inter(mb, may_give_up ? detail * 3 / 2 + pred_cost_of(mb, 40) : kNoCost);
-  if (mb.best_type != 0) return allowed && intra_is_worth_trying(mb, detail);
-  mb.best_pred_cost = kNoCost;
-  return true;
-}
-
-// How much care goes into the levels and the intra modes of the candidates that follow.
-template <class Pel>
-void set_care(SliceMbContext<Pel>& mb, bool careful) {
-  mb.intra_trials = careful ? mb.on.effort.intra_trials : 1;
-  for (QuantParams* quant : {&mb.quant4x4, &mb.quant8x8, &mb.quant_chroma[0], &mb.quant_chroma[1]})
-    quant->rates = careful && mb.on.levels_by_rate ? &mb.level_rates : nullptr;
-}
-
-// Fast decisions take care of their winner alone.
-template <class Pel>
-void code_best_with_care(SliceMbContext<Pel>& mb) {
-  if (!has_levels(mb)) return;
-  const uint32_t type = mb.best_type;
-  set_care(mb, true);
-  mb.best_cost = kNoCandidate;
-  if ((type & kMbIntra) == 0) return code_inter_again(mb);
-  mb.best_pred_cost = mb.best_bits = kNoCost;
-  const bool large = (type & kMbTransform8x8) != 0;
-  decide_intra(mb, {(type & kMbI16x16) != 0, large, (type & kMbINxN) != 0 && !large});
 }
 
 // Pictures that rate control has given up: nothing is sent but that they are skipped.
 template <class Pel>
-void skip(SliceMbContext<Pel>& mb) {
-  take_still(mb);
+void mb_code_skip_only(SliceMbContext<Pel>& mb) {
+  mb_predict_skip_direct(mb);
   take_prediction(mb);
   if (mb.chroma_format != 0) {
     predict_candidate_chroma(mb);
@@ -140,35 +168,52 @@ void skip(SliceMbContext<Pel>& mb) {
       std::copy_n(plane.pred, mb.chroma_width() * mb.chroma_height(), plane.recon);
   }
   mb.rate_trial = mb.rate_start;
-  keep(mb, kMbSkip, 0, 0, 0);
+  mb_keep_if_better(mb, kMbSkip, 0, 0);
   mb.chroma.keep();
   mb.inter.keep();
+}
+
+// The same in I slices: the first kind that is allowed.
+template <class Pel>
+void mb_code_intra_only(SliceMbContext<Pel>& mb) {
+  decide_intra_chroma(mb);
+  const IntraKinds kinds = usable(mb, {mb.on.intra16x16, mb.on.intra8x8, mb.on.intra4x4});
+  const uint32_t type = kinds.whole && mb_intra16x16_decide(mb)          ? uint32_t{kMbI16x16}
+                        : kinds.of8x8 && mb_intra_nxn_decide<Pel, 8>(mb) ? kMbINxN | kMbTransform8x8
+                        : kinds.of4x4 && mb_intra_nxn_decide<Pel, 4>(mb) ? uint32_t{kMbINxN}
+                                                                         : 0;
+  mb.rate_trial = mb.rate_start;
+  if (type != 0 && mb_keep_if_better(mb, type, 0, 0)) mb.chroma.keep();
 }
 
 }  // namespace
 
 template <class Pel>
-void decide(SliceMbContext<Pel>& mb) {
+void slice_mb_decide(SliceMbContext<Pel>& mb) {
   mb.best_type = 0;
   mb.best_cost = kNoCandidate;
-  mb.best_bits = mb.best_distortion = mb.best_pred_cost = kNoCost;
+  mb.best_bits = mb.best_dist = mb.best_pred_cost = kNoCost;
   for (LumaCandidate<Pel>* luma : {&mb.luma.trial(), &mb.luma.best()}) luma->job.src = mb.source[0];
   for (ChromaCandidate<Pel>* chroma : {&mb.chroma.trial(), &mb.chroma.best()})
     for (int c = 0; c < 2; ++c) chroma->job.plane[c].src = mb.source[c + 1];
-  MbSearchHint& hint = mb.records.hints[static_cast<size_t>(mb.address)];
-  hint = {{}, kNoCost};
+  mb.records.hints[static_cast<size_t>(mb.address)] = {{}, kNoCost};
 
-  if (mb.picture->skip_picture && mb.lists() > 0) return skip(mb);
-  set_care(mb, mb.on.trial_coding);
-  const bool intra_only = mb.lists() == 0 || mb.force_intra;
-  if (intra_only || decide_inter_first(mb))
-    decide_intra(mb, {mb.on.intra16x16, mb.on.intra8x8, mb.on.intra4x4});
+  const bool inter = mb.lists() > 0;
+  if (inter) begin_search(mb);
+  if (mb.picture->skip_picture && inter) return mb_code_skip_only(mb);
+  if (mb.picture->skip_picture) {
+    mb_code_intra_only(mb);
+  } else {
+    const bool free_choice = inter && !mb.force_intra;
+    if (free_choice) decide_inter(mb);
+    if (!free_choice || mb_intra_worth_trying(mb))
+      decide_intra(mb, {mb.on.intra16x16, mb.on.intra8x8, mb.on.intra4x4});
+  }
   // None of the kinds that are allowed was possible here.
   if (mb.best_type == 0) decide_intra(mb, {.whole = true, .of8x8 = false, .of4x4 = false});
-  if (mb.on.levels_by_rate && !mb.on.trial_coding) code_best_with_care(mb);
 }
 
-template void decide(SliceMbContext<uint8_t>&);
-template void decide(SliceMbContext<uint16_t>&);
+template void slice_mb_decide(SliceMbContext<uint8_t>&);
+template void slice_mb_decide(SliceMbContext<uint16_t>&);
 
 }  // namespace h264out

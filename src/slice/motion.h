@@ -28,6 +28,7 @@ struct Part {
     return {first, first + right, first + down, first + right + down};
   }
   bool is_whole() const { return quadrants() == 4; }
+  int size_class() const { return 4 - width8 - height8; }  // 0 16x16, 1 16x8 and 8x16, 2 8x8
 };
 inline constexpr Part kWholeMb = {0, 0, 2, 2};
 
@@ -71,21 +72,33 @@ struct NeighbourMotion {
   bool available = false;
 };
 
-// Where a partition was found in a reference picture, and how well. Reference -1: nowhere.
+// Where a list predicts a partition from, and how well. Reference -1: it has no match.
 struct Match {
-  MotionVector vector{};  // quarter samples
-  MotionVector predictor{};
+  MotionVector vector{};  // whole samples until it is refined, then quarter samples
   int ref = -1;
   uint32_t distortion = kNoCost;
-  uint32_t motion_cost = 0;  // of the vector and the reference
+  uint32_t vector_cost = 0;  // with that of the reference
 
-  uint32_t cost() const { return distortion + motion_cost; }
+  uint32_t cost() const { return distortion + vector_cost; }
 };
 
-// The whole samples that are nearest to a vector.
-constexpr MotionVector rounded(MotionVector v) {
-  return {static_cast<int16_t>((v.x + 2) >> 2), static_cast<int16_t>((v.y + 2) >> 2)};
-}
+// What the search of the macroblock as a whole leaves for its partitions, by list: the lowest SAD that each
+// part had, and the reference in which.
+struct PartRecords {
+  struct Record {
+    int16_t ref;
+    uint16_t sad;
+  };
+  uint16_t whole_sad;
+  Record part[8];  // 8x8 quadrants in raster order, left and right half, upper and lower half
+};
+
+// Whole-sample vectors to begin a search with. The first is the place of the predictor, which each search
+// puts there.
+struct SearchCandidates {
+  MotionVector vector[8];
+  int count = 0;
+};
 
 // Vectors allowed for a macroblock, in whole samples.
 struct MotionWindow {

@@ -1,74 +1,92 @@
 #include "slice/motion_candidates.h"
 
+#include "slice/mb_setup.h"
+
 namespace h264out {
 namespace {
 
-// In order counts; below 0 for a reference that is shown later.
+constexpr int kMaxCandidates = std::size(SearchCandidates{}.vector);
+constexpr int kSlots = 4;  // references with candidates of their own
+
+// `cost` is what a neighbour with this vector has reached.
 template <class Pel>
-int distance_of(const SliceMbContext<Pel>& mb, int list, int ref) {
-  return mb.picture->poc - mb.refs->list[list][ref]->poc;
+void me_candidate_add(SliceMbContext<Pel>& mb, uint32_t cost, MotionVector quarter_samples, int list) {
+  SearchCandidates& slot = mb.candidates[list][0];
+  if (slot.count == kMaxCandidates) return;
+  const MotionVector v = mb.window.clamped(quarter_samples.x / 4, quarter_samples.y / 4);
+  mb.min_neighbour_cost = slot.count > 1 ? std::min(mb.min_neighbour_cost, cost) : cost;
+  if (std::find(slot.vector, slot.vector + slot.count, v) == slot.vector + slot.count)
+    slot.vector[slot.count++] = v;
 }
 
-// Things move on at the same speed.
-MotionVector scaled(MotionVector v, int to, int from) {
-  if (from == 0) return v;
-  const int factor = std::clamp(256 * to / from, -2048, 2048);
-  return {static_cast<int16_t>(v.x * factor >> 8), static_cast<int16_t>(v.y * factor >> 8)};
+template <class Pel>
+void me_candidates_from_neighbours(SliceMbContext<Pel>& mb) {
+  static constexpr int8_t kAround[4][2] = {{-1, 0}, {0, -1}, {16, -1}, {-1, -1}};  // A, B, C, D
+  for (int list = 0; list < mb.lists(); ++list)
+    for (const auto& at : kAround) {
+      const int32_t neighbour = locate(mb, at[0], at[1]).address;
+      if (neighbour < 0) continue;
+      const MbSearchHint& hint = mb.records.hints[static_cast<size_t>(neighbour)];
+      me_candidate_add(mb, hint.best_pred_cost, hint.mv16x16[list], list);
+    }
 }
 
-// Nothing to the right and below has been searched in this picture yet, but it has in the reference.
+// References further away: things have moved on at the same speed.
 template <class Pel>
-void add_earlier_motion(const SliceMbContext<Pel>& mb, SearchStarts& starts, int list) {
-  if (mb.mbaff) return;
-  const DpbPicture& picture = *mb.refs->list[mb.is_b][0];
-  const int32_t width = mb.syntax.width, count = mb.params->mb_map.area >> mb.field;
-  for (const int32_t address : {mb.address + 1, mb.address + width}) {
-    if (address >= count || picture.motion[address].ref_idx[0][0] != 0) continue;
-    const MotionVector v = picture.motion[address].mv[0][0];
-    starts.add(mb.is_b ? scaled(v, distance_of(mb, list, 0), distance_of(mb, 0, 0) - distance_of(mb, 1, 0))
-                       : v);
+void me_candidates_clamp(SliceMbContext<Pel>& mb, int list, int references) {
+  const SearchCandidates& first = mb.candidates[list][0];
+  for (int r = 1; r < std::min(references, kSlots); ++r) {
+    SearchCandidates& slot = mb.candidates[list][r];
+    slot.count = first.count;
+    for (int i = 0; i < first.count; ++i) {
+      const MotionVector before = r == 1 ? MotionVector{} : mb.candidates[list][r - 1].vector[i];
+      slot.vector[i] = mb.window.clamped(before.x + first.vector[i].x, before.y + first.vector[i].y);
+    }
   }
+}
+
+template <class Pel>
+void me_candidates_finish(SliceMbContext<Pel>& mb) {
+  const int count0 = mb.refs->count[0], count1 = mb.refs->count[1];
+  const int past = std::min(distinct_references(mb, 0), count0);
+  me_candidates_clamp(mb, 0, past);
+  // Pictures on the other side of the current one say nothing about the speed.
+  for (int r = std::max(past, 1); r < std::min(count0, kSlots); ++r)
+    mb.candidates[0][r] = mb.candidates[0][0];
+  if (!mb.is_b) return;
+  const int future = std::min(distinct_references(mb, 1), count1);
+  me_candidates_clamp(mb, 1, future);
+  // Behind the future pictures, list 1 has the past ones of list 0.
+  const int last0 = std::min(count0, kSlots) - 1;
+  for (int r = future; r < std::min(count1, kSlots); ++r)
+    mb.candidates[1][r] = mb.candidates[0][std::min(r - future, last0)];
 }
 
 }  // namespace
 
 template <class Pel>
-SearchStarts choose_starts(const SliceMbContext<Pel>& mb, const Part& part, int list, int ref,
-                           const VectorPredictors& neighbours, MotionVector predictor) {
-  SearchStarts starts(mb.window);
-  starts.add(predictor);
-  if (mb.params->settings.SearchRange == 0) return starts;
-  for (const NeighbourMotion* n : {&neighbours.a, &neighbours.b, &neighbours.c})
-    if (n->ref == ref) starts.add(n->mv);
-  if (!part.is_whole()) {
-    const Match& whole = mb.whole[list][ref];
-    if (whole.ref >= 0) starts.add(whole.vector);
-    return starts;
+void me_candidates_init_16x16(SliceMbContext<Pel>& mb) {
+  for (int list = 0; list < mb.lists(); ++list) {
+    mb.candidates[list][0].vector[0] = {};
+    mb.candidates[list][0].count = 1;
   }
-  starts.add({});
-  const int before = ref > 0 ? list : 0;
-  if (const Match& found = mb.whole[before][mb.best_ref[before]]; (ref > 0 || list > 0) && found.ref >= 0)
-    starts.add(scaled(found.vector, distance_of(mb, list, ref), distance_of(mb, before, found.ref)));
-  if (ref > 0) return starts;
-  for (const int32_t address : {mb.neighbour[kMbA], mb.neighbour[kMbB], mb.neighbour[kMbC]})
-    if (address >= 0) starts.add(mb.records.hints[static_cast<size_t>(address)].mv16x16[list]);
-  if (!mb.on.hasty) add_earlier_motion(mb, starts, list);
-  return starts;
+  me_candidates_from_neighbours(mb);
+  me_candidates_finish(mb);
 }
 
 template <class Pel>
-uint32_t expected_cost(const SliceMbContext<Pel>& mb) {
-  uint32_t least = kNoCost;
-  for (const int32_t address : {mb.neighbour[kMbA], mb.neighbour[kMbB], mb.neighbour[kMbC]})
-    if (address >= 0) least = std::min(least, mb.records.hints[static_cast<size_t>(address)].best_cost);
-  const uint32_t noise = (mb.on.fast_inter ? 5 : 1) * mb.lambda_sad;
-  return least == kNoCost ? noise : noise + raised(least, mb.on.fast_inter ? 40 : 0);
+void me_candidates_init_partition(SliceMbContext<Pel>& mb) {
+  const MbSearchHint& own = mb.records.hints[static_cast<size_t>(mb.address)];
+  for (int list = 0; list < mb.lists(); ++list) {
+    mb.candidates[list][0].count = std::min(mb.candidates[list][0].count, 4);
+    me_candidate_add(mb, mb.min_neighbour_cost, own.mv16x16[list], list);
+  }
+  me_candidates_finish(mb);
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                         \
-  template SearchStarts choose_starts(const SliceMbContext<Pel>&, const Part&, int, int, \
-                                      const VectorPredictors&, MotionVector);            \
-  template uint32_t expected_cost(const SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pel)                                \
+  template void me_candidates_init_16x16(SliceMbContext<Pel>&); \
+  template void me_candidates_init_partition(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

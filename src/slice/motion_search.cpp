@@ -1,94 +1,124 @@
 #include "slice/motion_search.h"
 
-#include "slice/inter_prediction.h"
-
 namespace h264out {
 namespace {
 
-using Pattern = MotionVector[4];
-constexpr Pattern kCross = {{0, -1}, {-1, 0}, {1, 0}, {0, 1}};
-constexpr Pattern kCorners = {{-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
-constexpr int kMaxSteps = 16;
+// Points around a centre, y growing downwards, in the order in which they are tried.
+constexpr MotionVector kLargeDiamond[8] = {{0, 2},  {-1, 1}, {-2, 0}, {-1, -1},
+                                           {0, -2}, {1, -1}, {2, 0},  {1, 1}};
+constexpr MotionVector kSmallDiamond[4] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
+constexpr int kMaxPasses = 8;
 
-// The search of one partition in one reference. Vectors are in whole samples; costs are sums of absolute
-// differences plus that of the vector.
+// The cost of a vector is a sum of absolute differences plus that of its own bits.
 template <class Pel>
 class WholeSampleSearch {
  public:
-  WholeSampleSearch(const SliceMbContext<Pel>& mb, const Part& part, const Pel* reference,
-                    MotionVector predictor)
+  WholeSampleSearch(const SliceMbContext<Pel>& mb, const Part& part, const IntegerSearch<Pel>& search,
+                    uint16_t* part_minima)
       : window_(mb.window),
-        sad_(mb.pixel->sad.strided[part.width8]),
-        four_(mb.pixel->sad.four[part.width8]),
+        pixel_(*mb.pixel),
         source_(mb.source[0] + part.at()),
-        reference_(reference),
+        plane_(search.plane),
         step_(mb.step[0]),
+        width_(part.width8),
         height_(8 * part.height8),
-        column_bits_(mb.tools->component_bits(predictor.x)),
-        row_bits_(mb.tools->component_bits(predictor.y)),
-        lambda_(mb.lambda_sad) {}
+        column_costs_(search.vector_costs - search.predictor.x),
+        row_costs_(search.vector_costs - search.predictor.y),
+        depth_(mb.params->seq.bit_depth_luma_minus8),
+        part_minima_(part.is_whole() && mb.on.sub_blocks > 0 ? part_minima : nullptr) {}
 
   MotionVector best() const { return best_; }
   uint32_t cost() const { return cost_; }
-  uint32_t vector_cost(int x, int y) const { return (column_bits_[4 * x] + row_bits_[4 * y]) * lambda_ >> 7; }
+  // Of the vectors tried so far, without the differences.
+  uint32_t vector_cost_sum() const { return vector_cost_sum_; }
+  uint32_t vector_cost(MotionVector v) const {
+    return static_cast<uint32_t>(column_costs_[v.x] + row_costs_[v.y]) << depth_;
+  }
 
   void test(MotionVector v) {
-    const uint32_t cost =
-        sad_(source_, reference_ + v.y * step_ + v.x, 16, step_, height_) + vector_cost(v.x, v.y);
-    best_ = cost < cost_ ? v : best_;
-    cost_ = std::min(cost, cost_);
+    const Pel* const at = plane_ + v.y * step_ + v.x;
+    const uint32_t sad = part_minima_ ? pixel_.sad_with_part_minima(source_, at, step_, part_minima_)
+                                      : pixel_.sad.strided[width_](source_, at, 16, step_, height_);
+    compare(v, sad);
   }
 
-  // Returns whether any of the points was better than the best so far.
-  template <const Pattern& kPattern>
-  bool test_around(MotionVector centre, int radius) {
-    const auto x = [&](uint32_t i) { return centre.x + radius * kPattern[i].x; };
-    const auto y = [&](uint32_t i) { return centre.y + radius * kPattern[i].y; };
-    const uint32_t before = cost_;
-    if (!window_.holds(centre.x, centre.y, radius)) [[unlikely]] {
-      for (uint32_t i = 0; i < 4; ++i) test(window_.clamped(x(i), y(i)));
-      return cost_ < before;
+  // Moves to the cheapest of the points around for as long as there is a cheaper one. After a move only those
+  // are new that lie ahead.
+  template <size_t N>
+  void walk(const MotionVector (&points)[N], int margin, int passes) {
+    int first = 0, count = N;
+    while (passes-- > 0 && window_.holds(best_.x, best_.y, margin)) {
+      const int moved = test_around(points, first, count);
+      if (moved < 0) return;
+      const int ahead = N == 8 && moved % 2 == 0 ? 2 : 1;
+      first = moved - ahead + static_cast<int>(N);
+      count = 2 * ahead + 1;
     }
-    const Pel* blocks[4];
-    for (uint32_t i = 0; i < 4; ++i) blocks[i] = reference_ + y(i) * step_ + x(i);
-    uint32_t sads[4], least = UINT32_MAX;
-    four_(sads, source_, blocks, step_, height_);
-    for (uint32_t i = 0; i < 4; ++i) least = std::min(least, (sads[i] + vector_cost(x(i), y(i))) << 2 | i);
-    if (least >> 2 >= before) return false;
-    cost_ = least >> 2;
-    best_ = {static_cast<int16_t>(x(least & 3)), static_cast<int16_t>(y(least & 3))};
-    return true;
-  }
-
-  // Downhill, sample by sample.
-  void descend() {
-    for (int steps = 0; steps < kMaxSteps && test_around<kCross>(best_, 1);) ++steps;
-  }
-
-  // Rays in eight directions, whose points lie the further apart the further out they are.
-  bool test_star(int reach) {
-    const MotionVector centre = best_;
-    test_around<kCorners>(centre, 1);
-    for (int radius = 2; radius <= reach; radius *= 2) {
-      test_around<kCross>(centre, radius * 3 / 2);
-      test_around<kCorners>(centre, radius);
-    }
-    return best_ != centre;
   }
 
  private:
+  bool compare(MotionVector v, uint32_t sad) {
+    const uint32_t vector = vector_cost(v);
+    vector_cost_sum_ += vector;
+    if (sad + vector >= cost_) return false;
+    cost_ = sad + vector;
+    best_ = v;
+    return true;
+  }
+
+  // Returns the index of the point that is the new best, or -1.
+  template <size_t N>
+  int test_around(const MotionVector (&points)[N], int first, int count) {
+    const MotionVector centre = best_;
+    int moved = -1;
+    for (int i = 0; i < count; i += 4) {
+      const int tested = std::min(count - i, 4);
+      MotionVector v[4];
+      const Pel* at[4];
+      uint32_t sads[4];
+      for (int k = 0; k < 4; ++k) {
+        const MotionVector point = points[(first + i + std::min(k, tested - 1)) % static_cast<int>(N)];
+        v[k] = {static_cast<int16_t>(centre.x + point.x), static_cast<int16_t>(centre.y + point.y)};
+        at[k] = plane_ + v[k].y * step_ + v[k].x;
+      }
+      if (part_minima_)
+        for (int k = 0; k < tested; ++k)
+          sads[k] = pixel_.sad_with_part_minima(source_, at[k], step_, part_minima_);
+      else
+        pixel_.sad.four[width_](sads, source_, at, step_, height_);
+      for (int k = 0; k < tested; ++k)
+        if (compare(v[k], sads[k])) moved = (first + i + k) % static_cast<int>(N);
+    }
+    return moved;
+  }
+
   const MotionWindow& window_;
-  typename BlockMetric<Pel>::Strided* const sad_;
-  typename BlockMetric<Pel>::Four* const four_;
+  const PixelKernels<Pel>& pixel_;
   const Pel* const source_;
-  const Pel* const reference_;
+  const Pel* const plane_;
   const ptrdiff_t step_;
-  const int height_;
-  const uint8_t *const column_bits_, *const row_bits_;
-  const uint32_t lambda_;
+  const int width_, height_;
+  const uint8_t *const column_costs_, *const row_costs_;
+  const int depth_;
+  uint16_t* const part_minima_;
   MotionVector best_{};
   uint32_t cost_ = kNoCost;
+  uint32_t vector_cost_sum_ = 0;
 };
+
+template <class Pel>
+void me_check_candidates(WholeSampleSearch<Pel>& search, const SliceMbContext<Pel>& mb,
+                         const IntegerSearch<Pel>& where, const SearchCandidates& candidates) {
+  for (int i = 0; i < candidates.count; ++i) {
+    search.test(i == 0 ? where.predictor : candidates.vector[i]);
+    if (search.cost() < where.early_stop) return;
+  }
+  if (!where.coarse_grid || search.cost() <= 2 * where.early_stop) return;
+  for (const MotionVector v : mb.tools->coarse_grid) {
+    if (mb.window.holds(v.x, v.y, 1)) search.test(v);
+    if (search.cost() < where.early_stop) return;
+  }
+}
 
 }  // namespace
 
@@ -101,54 +131,46 @@ void begin_search(SliceMbContext<Pel>& mb) {
   // The margins of an MBAFF picture suit either its frame or its fields.
   const int beyond_x = outside ? luma.margin / 2 : 0;
   const int beyond_y = outside && !mb.mbaff ? ((luma.margin / 2) >> f) / 2 : 0;
-  const auto window = [&](int inset_x, int inset_y) {
-    const int x = beyond_x - f - inset_x, y = beyond_y - f - inset_y;
-    return MotionWindow{std::max(-mb.x - x, -range), std::min(luma.aligned_width - 16 - mb.x + x, range),
-                        std::max(-mb.y - y, -(range >> f)),
-                        std::min((luma.aligned_height >> f) - 16 - mb.y + y, range >> f)};
-  };
-  constexpr int kTaps = 4;  // that a fraction reads beyond its block
-  mb.window = window(0, 0);
+  mb.reach = {f - mb.x - beyond_x, beyond_x - mb.x - f + luma.aligned_width - 16, f - mb.y - beyond_y,
+              beyond_y - mb.y - f + (luma.aligned_height >> f) - 16};
+  mb.window = {std::max(mb.reach.min_x, -range), std::min(mb.reach.max_x, range),
+               std::max(mb.reach.min_y, -(range >> f)), std::min(mb.reach.max_y, range >> f)};
   // A field macroblock at a border, with no range or no room to move away from it.
   if (mb.window.min_x > mb.window.max_x) mb.window.min_x = mb.window.max_x = 0;
   if (mb.window.min_y > mb.window.max_y) mb.window.min_y = mb.window.max_y = 0;
-  mb.centres = window(beyond_x > 0 ? 0 : kTaps, beyond_y > 0 ? 0 : kTaps);
+
+  mb.min_neighbour_cost = kNoCost;
+  std::memset(mb.records_of_whole, 0xFF, sizeof(mb.records_of_whole));
+  mb.whole[0] = mb.whole[1] = {};
   for (HalfSampleArea<Pel>& area : mb.area) area.ref = -1;
 }
 
 template <class Pel>
-Match search_whole_samples(const SliceMbContext<Pel>& mb, const Part& part, int list, int ref,
-                           MotionVector predictor, const SearchStarts& starts, uint32_t expected) {
-  const DpbPicture& picture = *mb.refs->list[list][ref];
-  const bool weighted =
-      mb.picture->weights.used && picture.weighted_y && weights_of(mb, list, ref).changes_luma();
-  const Pel* const plane = static_cast<const Pel*>(weighted ? picture.weighted_y : picture.planes.y);
-  WholeSampleSearch<Pel> search(mb, part, plane + (mb.y + 8 * part.y8) * mb.step[0] + mb.x + 8 * part.x8,
-                                predictor);
-  for (const MotionVector start : starts.vectors()) search.test(start);
-
-  const int range = mb.params->settings.SearchRange;
-  if (range > 0) search.descend();
-  if (range > 0 && search.cost() > expected) {
-    const bool first = part.is_whole() && ref == 0;
-    if (first && mb.is_reference && search.cost() / 3 > expected)
-      for (const MotionVector v : mb.tools->coarse_grid)
-        if (mb.window.holds(v.x, v.y)) search.test(v);
-    if (search.test_star(std::min(range, !first ? 4 : mb.on.fast_inter ? 8 : 32))) search.descend();
+uint32_t me_integer_search(const SliceMbContext<Pel>& mb, const Part& part, const IntegerSearch<Pel>& where,
+                           const SearchCandidates& candidates, uint16_t part_minima[8], MotionVector& best) {
+  WholeSampleSearch<Pel> search(mb, part, where, part_minima);
+  me_check_candidates(search, mb, where, candidates);
+  if (search.cost() >= where.early_stop) {
+    // Where the candidates agree with the predictor, the best vector is near.
+    constexpr int kNear = 10;
+    const uint32_t near_cost = static_cast<uint32_t>(where.vector_costs[kNear])
+                               << mb.params->seq.bit_depth_luma_minus8;
+    const bool at_border = mb.x + 8 * part.x8 <= 1 || mb.y + 8 * part.y8 <= 1;
+    if (!at_border && search.vector_cost_sum() < near_cost * static_cast<uint32_t>(candidates.count)) {
+      search.walk(kSmallDiamond, 2, kMaxPasses);
+    } else {
+      search.walk(kLargeDiamond, 3, kMaxPasses);
+      search.walk(kSmallDiamond, 2, 1);
+    }
   }
-
-  const auto [x, y] = search.best();
-  return {{static_cast<int16_t>(4 * x), static_cast<int16_t>(4 * y)},
-          predictor,
-          ref,
-          search.cost() - search.vector_cost(x, y),
-          search.vector_cost(x, y) + (reference_bits(ref) * mb.lambda_sad >> 7)};
+  best = search.best();
+  return search.cost() - search.vector_cost(best);
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                       \
-  template void begin_search(SliceMbContext<Pel>&);                                                    \
-  template Match search_whole_samples(const SliceMbContext<Pel>&, const Part&, int, int, MotionVector, \
-                                      const SearchStarts&, uint32_t);
+#define H264OUT_INSTANTIATE(Pel)                                                                          \
+  template void begin_search(SliceMbContext<Pel>&);                                                       \
+  template uint32_t me_integer_search(const SliceMbContext<Pel>&, const Part&, const IntegerSearch<Pel>&, \
+                                      const SearchCandidates&, uint16_t[8], MotionVector&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "slice/mb_context.h"
-#include "slice/motion_candidates.h"
 
 namespace h264out {
 
@@ -9,24 +8,20 @@ namespace h264out {
 template <class Pel>
 void begin_search(SliceMbContext<Pel>& mb);
 
-// Whether the macroblock may have a vector that no search has found. The first reference can always stand
-// still.
+// One reference plane, in which a partition is searched for.
 template <class Pel>
-bool is_allowed(const SliceMbContext<Pel>& mb, MotionVector v, int ref) {
-  const MotionVector whole = rounded(v);
-  if (((v.x | v.y) & 3) != 0) return mb.centres.holds(whole.x, whole.y);
-  return mb.window.holds(whole.x, whole.y) || (ref == 0 && v == MotionVector{});
-}
+struct IntegerSearch {
+  const Pel* plane;             // its sample at the place of the partition
+  const uint8_t* vector_costs;  // see SliceTools
+  MotionVector predictor;       // whole samples, inside the window
+  uint32_t early_stop;          // a vector that costs less ends the search
+  bool coarse_grid;             // for the macroblock as a whole: look at vectors all over the window, too
+};
 
-// About what a reference index takes more than the first one, in 1 / 8 of a bit.
-constexpr uint32_t reference_bits(int ref) {
-  return ref == 0 ? 0 : static_cast<uint32_t>(12 + 8 * ref);
-}
-
-// The best whole-sample vector of a partition in a reference, by sums of absolute differences. The search
-// looks further afield if the best start costs more than `expected`.
+// Finds the whole-sample vector with the smallest cost, and returns its sum of absolute differences. A search
+// for the macroblock as a whole lowers `part_minima` to those of its parts, as sad_with_part_minima does.
 template <class Pel>
-Match search_whole_samples(const SliceMbContext<Pel>& mb, const Part& part, int list, int ref,
-                           MotionVector predictor, const SearchStarts& starts, uint32_t expected);
+uint32_t me_integer_search(const SliceMbContext<Pel>& mb, const Part& part, const IntegerSearch<Pel>& search,
+                           const SearchCandidates& candidates, uint16_t part_minima[8], MotionVector& best);
 
 }  // namespace h264out

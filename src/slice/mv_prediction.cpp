@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "slice/mb_setup.h"
-#include "slice/motion_search.h"
 
 namespace h264out {
 namespace {
@@ -25,14 +24,42 @@ int16_t median(int16_t a, int16_t b, int16_t c) {
   return std::max(std::min(a, b), std::min(std::max(a, b), c));
 }
 
+// The neighbours of a partition in one list.
+struct PartNeighbours {
+  NeighbourMotion a, b, c;
+  NeighbourMotion first_choice;  // of a half
+
+  MotionVector predict(int ref) const {
+    if (first_choice.available && first_choice.ref == ref) return first_choice.mv;
+    const bool in_a = a.ref == ref, in_b = b.ref == ref, in_c = c.ref == ref;
+    if (in_a + in_b + in_c == 1) return in_a ? a.mv : in_b ? b.mv : c.mv;
+    return {median(a.mv.x, b.mv.x, c.mv.x), median(a.mv.y, b.mv.y, c.mv.y)};
+  }
+};
+
 template <class Pel>
-void derive_p_skip(SliceMbContext<Pel>& mb) {
-  const auto still = [](const NeighbourMotion& n) {
-    return !n.available || (n.ref == 0 && n.mv == MotionVector{});
-  };
-  const bool zero = still(mb.beside[0][kLeft0]) || still(mb.beside[0][kAbove0]);
-  mb.derived.set(0, kWholeMb, zero ? MotionVector{} : predictors_of(mb, mb.derived, kWholeMb, 0).of(0), 0);
-  mb.derived.set(1, kWholeMb, {}, -1);
+PartNeighbours neighbours_of(const SliceMbContext<Pel>& mb, const Motion& decided, const Part& part,
+                             int list) {
+  const NeighbourMotion* const beside = mb.beside[list];
+  const auto inside = [&](int q) { return NeighbourMotion{decided.mv[list][q], decided.ref[list][q], true}; };
+  const int q = part.quadrant(), right = part.x8 + part.width8;
+  PartNeighbours n;
+  n.a = part.x8 == 0 ? beside[kLeft0 + part.y8] : inside(q - 1);
+  n.b = part.y8 == 0 ? beside[kAbove0 + part.x8] : inside(q - 2);
+  n.c = part.y8 == 0 ? beside[kAbove0 + right] : right == 1 ? inside(1) : NeighbourMotion{};
+  if (!n.c.available)
+    n.c = part.x8 == 0 ? beside[kAboveLeft0 + part.y8] : part.y8 == 0 ? beside[kAbove0] : inside(0);
+  if (!n.b.available && !n.c.available && n.a.available) n.b = n.c = n.a;
+  if (part.width8 > part.height8) n.first_choice = part.y8 == 0 ? n.b : n.a;
+  if (part.width8 < part.height8) n.first_choice = part.x8 == 0 ? n.a : n.c;
+  return n;
+}
+
+// Vectors that nobody has searched for may reach as far as there are samples for their fractions, whatever
+// the range of a search.
+template <class Pel>
+bool is_permitted(const SliceMbContext<Pel>& mb, MotionVector v) {
+  return mb.reach.holds(v.x / 4, v.y / 4, 5);
 }
 
 int smaller_reference(int a, int b) {
@@ -56,7 +83,7 @@ void locate_colocated(const SliceMbContext<Pel>& mb, const DpbPicture& picture, 
 
 // colZeroFlag (8.4.1.2.2) of a quadrant.
 template <class Pel>
-bool colocated_is_still(const SliceMbContext<Pel>& mb, int quadrant) {
+bool mb_direct_colocated_is_still(const SliceMbContext<Pel>& mb, int quadrant) {
   const DpbPicture& picture = *mb.refs->list[1][0];
   int32_t address = mb.address;
   int row = quadrant >> 1;
@@ -66,27 +93,6 @@ bool colocated_is_still(const SliceMbContext<Pel>& mb, int quadrant) {
   const int list = at.ref_idx[0][q] >= 0 ? 0 : 1;
   const MotionVector v = at.mv[list][q];
   return at.ref_idx[list][q] == 0 && std::abs(v.x) <= 1 && std::abs(v.y) <= 1;
-}
-
-template <class Pel>
-bool derive_direct(SliceMbContext<Pel>& mb) {
-  int ref[2];
-  bool depends_on_colocated = false;
-  for (int list = 0; list < 2; ++list) {
-    const VectorPredictors n = predictors_of(mb, mb.derived, kWholeMb, list);
-    ref[list] = smaller_reference(smaller_reference(n.a.ref, n.b.ref), n.c.ref);
-    const MotionVector vector = ref[list] >= 0 ? n.of(ref[list]) : MotionVector{};
-    if (ref[list] >= 0 && !is_allowed(mb, vector, ref[list])) return false;
-    mb.derived.set(list, kWholeMb, vector, ref[list]);
-    depends_on_colocated |= ref[list] == 0 && vector != MotionVector{};
-  }
-  if (ref[0] < 0 && ref[1] < 0) mb.derived = {};
-  for (int q = 0; q < 4 && depends_on_colocated; ++q) {
-    if (!colocated_is_still(mb, q)) continue;
-    for (int list = 0; list < 2; ++list)
-      if (ref[list] == 0) mb.derived.mv[list][q] = {};
-  }
-  return true;
 }
 
 }  // namespace
@@ -109,42 +115,55 @@ void read_neighbour_motion(SliceMbContext<Pel>& mb) {
   }
 }
 
-MotionVector VectorPredictors::of(int ref) const {
-  if (first_choice.available && first_choice.ref == ref) return first_choice.mv;
-  const bool in_a = a.ref == ref, in_b = b.ref == ref, in_c = c.ref == ref;
-  if (in_a + in_b + in_c == 1) return in_a ? a.mv : in_b ? b.mv : c.mv;
-  return {median(a.mv.x, b.mv.x, c.mv.x), median(a.mv.y, b.mv.y, c.mv.y)};
+template <class Pel>
+void mb_mv_pred_block(SliceMbContext<Pel>& mb, const Motion& decided, const Part& part) {
+  for (int list = 0; list < mb.lists(); ++list) {
+    const PartNeighbours neighbours = neighbours_of(mb, decided, part, list);
+    for (int ref = 0; ref < mb.refs->count[list]; ++ref) mb.predictor[list][ref] = neighbours.predict(ref);
+  }
 }
 
 template <class Pel>
-VectorPredictors predictors_of(const SliceMbContext<Pel>& mb, const Motion& decided, const Part& part,
-                               int list) {
-  const NeighbourMotion* const beside = mb.beside[list];
-  const auto inside = [&](int q) { return NeighbourMotion{decided.mv[list][q], decided.ref[list][q], true}; };
-  const int q = part.quadrant(), right = part.x8 + part.width8;
-  VectorPredictors n;
-  n.a = part.x8 == 0 ? beside[kLeft0 + part.y8] : inside(q - 1);
-  n.b = part.y8 == 0 ? beside[kAbove0 + part.x8] : inside(q - 2);
-  n.c = part.y8 == 0 ? beside[kAbove0 + right] : right == 1 ? inside(1) : NeighbourMotion{};
-  if (!n.c.available)
-    n.c = part.x8 == 0 ? beside[kAboveLeft0 + part.y8] : part.y8 == 0 ? beside[kAbove0] : inside(0);
-  if (!n.b.available && !n.c.available && n.a.available) n.b = n.c = n.a;
-  if (part.width8 > part.height8) n.first_choice = part.y8 == 0 ? n.b : n.a;
-  if (part.width8 < part.height8) n.first_choice = part.x8 == 0 ? n.a : n.c;
-  return n;
+bool mb_mv_pred_pskip(SliceMbContext<Pel>& mb) {
+  const auto still = [](const NeighbourMotion& n) {
+    return !n.available || (n.ref == 0 && n.mv == MotionVector{});
+  };
+  const bool zero = still(mb.beside[0][kLeft0]) || still(mb.beside[0][kAbove0]);
+  const MotionVector vector = zero ? MotionVector{} : neighbours_of(mb, mb.derived, kWholeMb, 0).predict(0);
+  mb.derived.set(0, kWholeMb, vector, 0);
+  mb.derived.set(1, kWholeMb, {}, -1);
+  return is_permitted(mb, vector);
 }
 
 template <class Pel>
-bool derive_skip_motion(SliceMbContext<Pel>& mb) {
-  if (mb.is_b) return derive_direct(mb);
-  derive_p_skip(mb);
-  return is_allowed(mb, mb.derived.mv[0][0], 0);
+bool mb_mv_pred_bdirect(SliceMbContext<Pel>& mb) {
+  int ref[2];
+  MotionVector vector[2] = {};
+  for (int list = 0; list < 2; ++list) {
+    const PartNeighbours n = neighbours_of(mb, mb.derived, kWholeMb, list);
+    ref[list] = std::max(smaller_reference(smaller_reference(n.a.ref, n.b.ref), n.c.ref), -1);
+    if (ref[list] >= 0) vector[list] = n.predict(ref[list]);
+  }
+  if (ref[0] < 0 && ref[1] < 0) {
+    mb.derived = {};
+    return true;
+  }
+  for (const Part& part : parts_of(kPart8x8)) {
+    const bool still = (ref[0] == 0 || ref[1] == 0) && mb_direct_colocated_is_still(mb, part.quadrant());
+    for (int list = 0; list < 2; ++list) {
+      const bool moves = ref[list] > 0 || (ref[list] == 0 && !still);
+      if (moves && !is_permitted(mb, vector[list])) return false;
+      mb.derived.set(list, part, moves ? vector[list] : MotionVector{}, ref[list]);
+    }
+  }
+  return true;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                        \
-  template void read_neighbour_motion(SliceMbContext<Pel>&);                                            \
-  template VectorPredictors predictors_of(const SliceMbContext<Pel>&, const Motion&, const Part&, int); \
-  template bool derive_skip_motion(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pel)                                                    \
+  template void read_neighbour_motion(SliceMbContext<Pel>&);                        \
+  template void mb_mv_pred_block(SliceMbContext<Pel>&, const Motion&, const Part&); \
+  template bool mb_mv_pred_pskip(SliceMbContext<Pel>&);                             \
+  template bool mb_mv_pred_bdirect(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

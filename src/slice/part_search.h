@@ -4,31 +4,10 @@
 
 namespace h264out {
 
-// The motion of a partition: a match in one list, or in both.
-struct PartChoice {
-  Match list[2];
-  uint32_t cost = kNoCost;
-};
-
-// From list 0, from list 1, and from both.
-struct PartChoices {
-  PartChoice of[3];
-
-  const PartChoice& cheapest() const {
-    return *std::min_element(of, of + 3, [](const auto& a, const auto& b) { return a.cost < b.cost; });
-  }
-};
-
-// Searches a partition in the references of all lists. The macroblock as a whole comes first; `decided` holds
-// the partitions before this one.
+// Searches a partition in the references of all lists, and leaves the best match of each in whole samples.
+// mb.predictor holds the partition's predictors, and mb.candidates the vectors to begin with. The macroblock
+// as a whole comes first: where its parts fit best says which references are worth a search for them.
 template <class Pel>
-PartChoices search_part(SliceMbContext<Pel>& mb, const Motion& decided, const Part& part);
-
-// Where film grain matters, averages of two predictions look too smooth.
-template <class Pel>
-uint32_t smooth_penalty(const SliceMbContext<Pel>& mb, uint32_t cost) {
-  if (!mb.is_b || mb.picture->source->type_request == kRequestWeighted) return cost;
-  return cost + static_cast<uint32_t>(mb.params->settings.FGOStrength) * cost / 512;
-}
+void me_motion_search(SliceMbContext<Pel>& mb, const Part& part, Match found[2]);
 
 }  // namespace h264out

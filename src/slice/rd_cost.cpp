@@ -1,56 +1,88 @@
 #include "slice/rd_cost.h"
 
+#include "slice/bit_lengths.h"
 #include "slice/mb_commit.h"
-#include "slice/motion_search.h"
 
 namespace h264out {
 namespace {
 
+// --- The rate model, which counts half bits
+
 template <class Pel>
-uint32_t motion_bits(const SliceMbContext<Pel>& mb, const InterCandidate& inter) {
+uint32_t motion_cost(const SliceMbContext<Pel>& mb, const InterCandidate& inter) {
   uint32_t bits = 0;
   for (int list = 0; list < mb.lists(); ++list)
     for (const Part& part : parts_of(inter.shape)) {
       const int q = part.quadrant(), ref = inter.motion.ref[list][q];
-      if (ref >= 0)
-        bits +=
-            mb.tools->vector_bits(inter.motion.mv[list][q], inter.predictor[list][q]) + reference_bits(ref);
+      if (ref < 0) continue;
+      const MotionVector v = inter.motion.mv[list][q], p = inter.predictor[list][q];
+      bits += se_bits(v.x - p.x) + se_bits(v.y - p.y) + 2 * ref_bits(ref);
     }
-  return bits;
+  return 2 * bits;
 }
 
 template <class Pel>
-uint32_t intra_mode_bits(const LumaCandidate<Pel>& luma, bool transform8x8) {
-  uint32_t bits = transform8x8 ? 80 : 152;
+uint32_t intra_modes_cost(const LumaCandidate<Pel>& luma, bool transform8x8) {
+  uint32_t cost = transform8x8 ? 8 : 32;
   for (int block = 0; block < 16; ++block) {
     if (transform8x8 && (block & 5) != 0) continue;
-    if (luma.intra_mode[block] != luma.intra_mode_pred[block]) bits += 32;
+    if (luma.intra_mode[block] != luma.intra_mode_pred[block]) cost += 6;
   }
-  return bits;
-}
-
-// Everything but levels, in 1 / kRateUnit. The constants are what CABAC spends on natural pictures.
-template <class Pel>
-uint32_t header_bits(const SliceMbContext<Pel>& mb, uint32_t type) {
-  static constexpr uint8_t kShapes[2][4] = {{28, 44, 52, 56}, {44, 84, 92, 168}};
-  if ((type & kMbSkip) != 0) return 8;
-  if ((type & kMbDirect) != 0) return 48;
-  if ((type & (kMbInterLarge | kMbInter8x8)) != 0)
-    return kShapes[mb.is_b][mb.inter.trial().shape] + motion_bits(mb, mb.inter.trial());
-  const uint32_t announced = mb.is_b ? 48 : 0;  // intra macroblocks are rare there
-  if ((type & kMbI16x16) != 0) return announced + 48;
-  return announced + intra_mode_bits(mb.luma.trial(), (type & kMbTransform8x8) != 0);
+  return cost;
 }
 
 template <class Pel>
-uint32_t counted_bits(SliceMbContext<Pel>& mb, uint32_t type) {
+uint32_t header_cost(const SliceMbContext<Pel>& mb, uint32_t type) {
+  const LumaCandidate<Pel>& luma = mb.luma.trial();
+  const bool whole = (type & kMbI16x16) != 0;
+  uint32_t cost = whole ? 4 : 14;
+  if (whole && luma.job.dc_nonzero) cost += mb.residual->dc_bits(luma.job);
+  if (mb.is_p || mb.is_b) {
+    if ((type & kMbIntra) != 0) cost += 6 << mb.is_b;
+    cost += (type & kMbInter8x8) != 0 ? 12 << mb.is_b : 2;
+  } else {
+    cost += whole ? 8 : 2;
+  }
+  if ((type & kMbINxN) != 0) cost += intra_modes_cost(luma, (type & kMbTransform8x8) != 0);
+  if ((type & (kMbInterLarge | kMbInter8x8)) != 0) cost += motion_cost(mb, mb.inter.trial());
+  return cost;
+}
+
+// `known_cost` is that of the errors and of the chroma bits.
+template <class Pel>
+uint32_t mb_estimate_bits(const SliceMbContext<Pel>& mb, uint32_t type, uint32_t known_cost) {
+  if ((type & kMbSkip) != 0) return 1;
+  const uint32_t header = header_cost(mb, type);
+  if (mb.best_cost < mb.lambda_mode * (header / 2) + known_cost) return header / 2;
+  const LevelGroups groups = (type & kMbI16x16) != 0         ? LevelGroups::without_dc
+                             : (type & kMbTransform8x8) == 0 ? LevelGroups::of4x4
+                             : mb.quant4x4.cabac             ? LevelGroups::of8x8
+                                                             : LevelGroups::split8x8;
+  return (header + mb.residual->luma_bits(mb.luma.trial().job, groups)) / 2;
+}
+
+template <class Pel>
+uint32_t mb_estimate_chroma_bits(const SliceMbContext<Pel>& mb, bool with_mode) {
+  const ChromaCandidate<Pel>& chroma = mb.chroma.trial();
+  return (mb.residual->chroma_bits(chroma.job, 2 << mb.chroma_format) +
+          (with_mode ? 4 * ue_bits(chroma.intra_mode) : 0)) /
+         2;
+}
+
+// --- Trial coding
+
+template <class Pel>
+uint32_t mb_trial_code_bits(SliceMbContext<Pel>& mb, uint32_t type) {
   int16_t levels[kMbCoeffs444];
   MbInfo info;
   write_syntax(mb, CodedCandidate<Pel>{type, mb.luma.trial(), mb.chroma.trial(), mb.inter.trial()}, info,
                levels);
   mb.rate_trial = mb.rate_start;
-  return count_macroblock_bits(mb.syntax, *mb.rate_trial, info, mb.address, levels);
+  const uint32_t bits = count_macroblock_bits(mb.syntax, *mb.rate_trial, info, mb.address, levels);
+  return std::max((bits + kRateUnit / 2) / kRateUnit, 1u);
 }
+
+// --- Errors
 
 // What looks smooth is hard to tell from film grain that was lost: such candidates count as worse than they
 // are.
@@ -70,34 +102,25 @@ uint32_t with_grain_penalty(const SliceMbContext<Pel>& mb, uint32_t type, uint32
   return distortion;
 }
 
+// Squared errors count sixteen times, as lambda_mode does.
+template <class Pel>
+uint32_t cost_of(const SliceMbContext<Pel>& mb, uint32_t bits, uint32_t distortion) {
+  const uint64_t cost = uint64_t{mb.lambda_mode} * bits + uint64_t{16} * distortion;
+  return static_cast<uint32_t>(std::min<uint64_t>(cost, kNoCost));
+}
+
 }  // namespace
 
 template <class Pel>
-void luma_level_bits(const SliceMbContext<Pel>& mb, bool transform8x8, uint32_t bits[4]) {
-  const bool cabac = mb.quant4x4.cabac;
-  mb.residual->luma_bits(bits, mb.luma.trial().job, transform8x8 && cabac, transform8x8 && !cabac);
-}
-
-template <class Pel>
-PartCost chroma_cost(const SliceMbContext<Pel>& mb) {
+ChromaCost mb_chroma_cost(const SliceMbContext<Pel>& mb, bool with_mode) {
   if (mb.chroma_format == 0) return {};
-  const ChromaCodeJob<Pel>& job = mb.chroma.trial().job;
   const int width = mb.chroma_width(), height = mb.chroma_height();
-  PartCost cost{mb.residual->chroma_bits(job, 2 << mb.chroma_format), 0};
+  ChromaCost cost;
   for (int c = 0; c < 2; ++c)
-    cost.distortion +=
-        mb.pixel->ssd.strided[width >> 3](mb.source[c + 1], job.plane[c].recon, width, width, height);
+    cost.distortion += mb.pixel->ssd.strided[width >> 3](
+        mb.source[c + 1], mb.chroma.trial().job.plane[c].recon, width, width, height);
+  if (!mb.on.trial_coding) cost.bits = mb_estimate_chroma_bits(mb, with_mode);
   return cost;
-}
-
-template <class Pel>
-PartCost intra_luma_cost(const SliceMbContext<Pel>& mb, uint32_t type) {
-  const BlkCodeJob<Pel>& job = mb.luma.trial().job;
-  uint32_t bits[4];
-  luma_level_bits(mb, (type & kMbTransform8x8) != 0, bits);
-  const uint32_t dc = (type & kMbI16x16) != 0 && job.dc_nonzero ? mb.residual->dc_bits(job) : 0;
-  return {dc + bits[0] + bits[1] + bits[2] + bits[3],
-          mb.pixel->ssd.packed[kWidth16](mb.source[0], job.recon)};
 }
 
 template <class Pel>
@@ -110,34 +133,35 @@ void take_prediction(SliceMbContext<Pel>& mb) {
 }
 
 template <class Pel>
-void keep(SliceMbContext<Pel>& mb, uint32_t type, uint32_t cost, uint32_t bits, uint32_t distortion) {
+bool mb_keep_if_better(SliceMbContext<Pel>& mb, uint32_t type, uint32_t bits, uint32_t distortion,
+                       int ratio) {
+  const uint32_t cost = cost_of(mb, bits, distortion);
+  if (mb.best_cost <= cost) return mb.best_cost > uint64_t{cost} * static_cast<uint32_t>(ratio) / 32;
   mb.luma.keep();
   mb.best_type = type;
   mb.best_cost = cost;
   mb.best_bits = bits;
-  mb.best_distortion = distortion;
+  mb.best_dist = distortion;
   if (mb.on.trial_coding) std::swap(mb.rate_best, mb.rate_trial);
+  return true;
 }
 
 template <class Pel>
-uint32_t evaluate(SliceMbContext<Pel>& mb, uint32_t type, const PartCost& luma, const PartCost& chroma) {
-  const uint32_t distortion = with_grain_penalty(mb, type, luma.distortion) + chroma.distortion;
-  const uint32_t modelled = luma.bits + chroma.bits + header_bits(mb, type);
-  // Trial coding seldom finds much less than the model.
-  const uint32_t least = cost_of(mb, modelled * 7 / 8, distortion);
-  if (mb.on.trial_coding && mb.best_cost <= least) return least;
-  const uint32_t bits = mb.on.trial_coding ? counted_bits(mb, type) : modelled;
-  const uint32_t cost = cost_of(mb, bits, distortion);
-  if (cost < mb.best_cost) keep(mb, type, cost, (bits + kRateUnit / 2) / kRateUnit, distortion);
-  return cost;
+bool mb_evaluate_candidate(SliceMbContext<Pel>& mb, uint32_t type, const ChromaCost& chroma, int ratio) {
+  const uint32_t luma = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.recon);
+  const uint32_t distortion = with_grain_penalty(mb, type, luma) + chroma.distortion;
+  const uint32_t known_cost = cost_of(mb, chroma.bits, distortion);
+  if (mb.best_cost <= known_cost + mb.cost_floor) return false;
+
+  const uint32_t bits = chroma.bits + (mb.on.trial_coding ? mb_trial_code_bits(mb, type)
+                                                          : mb_estimate_bits(mb, type, known_cost));
+  return mb_keep_if_better(mb, type, bits, distortion, ratio);
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                \
-  template void luma_level_bits(const SliceMbContext<Pel>&, bool, uint32_t[4]);                 \
-  template PartCost chroma_cost(const SliceMbContext<Pel>&);                                    \
-  template PartCost intra_luma_cost(const SliceMbContext<Pel>&, uint32_t);                      \
-  template uint32_t evaluate(SliceMbContext<Pel>&, uint32_t, const PartCost&, const PartCost&); \
-  template void keep(SliceMbContext<Pel>&, uint32_t, uint32_t, uint32_t, uint32_t);             \
+#define H264OUT_INSTANTIATE(Pel)                                                               \
+  template ChromaCost mb_chroma_cost(const SliceMbContext<Pel>&, bool);                        \
+  template bool mb_evaluate_candidate(SliceMbContext<Pel>&, uint32_t, const ChromaCost&, int); \
+  template bool mb_keep_if_better(SliceMbContext<Pel>&, uint32_t, uint32_t, uint32_t, int);    \
   template void take_prediction(SliceMbContext<Pel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

@@ -4,7 +4,6 @@
 #include "slice/mb_commit.h"
 #include "slice/mb_setup.h"
 #include "slice/mode_decision.h"
-#include "slice/rd_cost.h"
 
 namespace h264out {
 namespace {
@@ -41,8 +40,8 @@ int mapped_qp(const SliceMbContext<Pel>& mb, int column, int row) {
 // sent as it is.
 template <class Pel>
 void decide_without_loss(SliceMbContext<Pel>& mb) {
-  set_qp(mb, 0);
-  decide(mb);
+  slice_mb_set_qp(mb, 0);
+  slice_mb_decide(mb);
   const BlkCodeJob<Pel>& luma = mb.luma.best().job;
   const ChromaCodeJob<Pel>& chroma = mb.chroma.best().job;
   const int chroma_samples = mb.chroma_format != 0 ? mb.chroma_width() * mb.chroma_height() : 0;
@@ -70,8 +69,8 @@ uint32_t bits_to_cap(const SliceMbContext<Pel>& mb) {
 template <class Pel>
 void decide_under_cap(SliceMbContext<Pel>& mb, int qp) {
   for (;;) {
-    set_qp(mb, qp);
-    decide(mb);
+    slice_mb_set_qp(mb, qp);
+    slice_mb_decide(mb);
     const uint32_t bits = bits_to_cap(mb);
     if (bits <= mb.bit_cap || mb.qp == 51 || mb.picture->skip_picture) return;
     // The further above the cap, the larger the step.

@@ -3,8 +3,18 @@
 #include <algorithm>
 #include <cmath>
 
+#include "slice/bit_lengths.h"
+
 namespace h264out {
 namespace {
+
+// sqrt(2.5 * 2^(k / 4) + 0.5), where k is what the QP lies above 12.
+constexpr uint8_t kMotionLambda[] = {1, 2, 3, 4, 6, 8, 12, 17, 25, 35};
+constexpr int lambda_index(int qp) {
+  return std::max(qp - 12, 0) / 4;
+}
+
+constexpr int kClassWeight[3] = {205, 192, 154};  // in 1 / 256; vectors of the last class cost nothing
 
 void make_coarse_grid(std::pmr::vector<MotionVector>& grid, int width) {
   const int units = std::max(width >> 4, 1);
@@ -30,6 +40,10 @@ void make_coarse_grid(std::pmr::vector<MotionVector>& grid, int width) {
 
 }  // namespace
 
+int motion_lambda(int qp) {
+  return kMotionLambda[lambda_index(qp)];
+}
+
 // The threshold grows with the frequency, and the larger one of a coefficient's two counts.
 DenoiseThresholds::DenoiseThresholds(int strength, int bit_depth) {
   for (int i = 0; i < 64; ++i) {
@@ -46,16 +60,29 @@ SliceTools::SliceTools(const CodingParams& params, std::pmr::memory_resource* me
     : quant(memory),
       coarse_grid(memory),
       denoise_luma(params.settings.DenoiseStrengthY, params.settings.BitDepthLuma),
-      denoise_chroma(params.settings.DenoiseStrengthC, params.settings.BitDepthChroma) {
+      denoise_chroma(params.settings.DenoiseStrengthC, params.settings.BitDepthChroma),
+      vector_costs_((std::size(kMotionLambda) * std::size(kClassWeight) + 1) * kRow, memory) {
   for (const PicParams& pic : params.pic_params)
     quant.emplace_back(pic.scaling, params.settings.BitDepthLuma, params.settings.BitDepthChroma,
                        params.settings.QuantOptimization);
   make_coarse_grid(coarse_grid, params.luma.aligned_width);
 
-  // Exp-Golomb codes grow by two bits with every doubling; CABAC knows no such steps.
-  for (int d = -kMaxVectorDifference; d <= kMaxVectorDifference; ++d)
-    difference_bits_[d + kMaxVectorDifference] =
-        static_cast<uint8_t>(d == 0 ? 6 : std::lround(16 * std::log2(std::abs(d) + 1)) + 14);
+  uint8_t* row = vector_costs_.data();
+  for (const int lambda : kMotionLambda)
+    for (const int weight : kClassWeight) {
+      for (int d = -kMaxVectorDifference; d <= kMaxVectorDifference; ++d) {
+        const int bits = static_cast<int>(se_bits(4 * d)) * weight >> 8;
+        row[d + kMaxVectorDifference] = static_cast<uint8_t>(std::min(255, bits * lambda));
+      }
+      row += kRow;
+    }
+}
+
+const uint8_t* SliceTools::vector_costs(int qp, int weight_class) const {
+  constexpr int kClasses = std::size(kClassWeight);
+  const int row = weight_class < kClasses ? lambda_index(qp) * kClasses + weight_class
+                                          : static_cast<int>(std::size(kMotionLambda)) * kClasses;
+  return vector_costs_.data() + row * kRow + kMaxVectorDifference;
 }
 
 }  // namespace h264out

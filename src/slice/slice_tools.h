@@ -17,26 +17,26 @@ struct DenoiseThresholds {
   uint16_t low[64], high[64];
 };
 
+// Lambda of vectors in sums of absolute differences of 8-bit samples.
+int motion_lambda(int qp);
+
 // Tables that every macroblock of a picture reads and that depend only on its settings.
 struct SliceTools {
   SliceTools(const CodingParams& params, std::pmr::memory_resource* memory);
 
-  // About what a component of a vector takes, in 1 / 8 of a bit: a table by its value, for that of its
-  // predictor.
-  const uint8_t* component_bits(int predicted) const {
-    return difference_bits_ + kMaxVectorDifference - predicted;
-  }
-  uint32_t vector_bits(MotionVector v, MotionVector predictor) const {
-    return component_bits(predictor.x)[v.x] + component_bits(predictor.y)[v.y];
-  }
+  // What a difference of whole samples in one component costs in a search, from -kMaxVectorDifference to
+  // kMaxVectorDifference, with 8-bit samples. The dearer a macroblock, the less its vectors count:
+  // `weight_class` 0 to 3.
+  static constexpr int kMaxVectorDifference = 2 * 511;  // across the largest search window
+  const uint8_t* vector_costs(int qp, int weight_class) const;
 
   std::pmr::vector<QuantTables> quant;         // by pic_parameter_set_id
   std::pmr::vector<MotionVector> coarse_grid;  // whole samples, around the zero vector
   const DenoiseThresholds denoise_luma, denoise_chroma;
 
  private:
-  static constexpr int kMaxVectorDifference = 2 * 4 * 516;  // across the largest search window
-  uint8_t difference_bits_[2 * kMaxVectorDifference + 1];
+  static constexpr int kRow = 2 * kMaxVectorDifference + 1;
+  std::pmr::vector<uint8_t> vector_costs_;
 };
 
 }  // namespace h264out

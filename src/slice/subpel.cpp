@@ -2,14 +2,17 @@
 
 #include <array>
 
+#include "slice/bit_lengths.h"
 #include "slice/inter_prediction.h"
-#include "slice/motion_search.h"
 
 namespace h264out {
 namespace {
 
 // Offsets from a whole sample, in quarter samples, reach from -3 to 3.
 constexpr int kReach = 3;
+
+// In the order in which they are tried.
+constexpr MotionVector kAround[8] = {{-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {1, 0}, {-1, 1}, {0, 1}, {1, 1}};
 
 // The samples of the half-sample area from which a position is made: the average of two blocks, which
 // are the same at whole and half samples.
@@ -56,119 +59,192 @@ const Pel* half_sample_area(SliceMbContext<Pel>& mb, const Part& part, int list,
   mb.pixel->fill_half_sample_area(area.samples,
                                   reference_luma(mb, list, ref, 8 * part.x8 + v.x, 8 * part.y8 + v.y),
                                   mb.step[0], width, height, mb.max_luma);
-  if (!mb.picture->weights.used) return area.samples;
-  // Weights before the average of two half samples are nearly weights after it.
-  const RefWeights weights = weights_of(mb, list, ref);
-  for (int column = 0; column < kAreaPitch && weights.changes_luma(); column += 16)
-    mb.pixel->weight_uni[kWidth16](area.samples + column, kAreaPitch, height + 8, weights.luma, 5,
-                                   mb.max_luma);
   return area.samples;
 }
 
-// Measures offsets from a whole-sample vector, each of them once, and keeps the best.
+// The refinement of one match. Distortions are those of the weighted prediction.
 template <class Pel>
 class Refinement {
  public:
-  // `predicted` is the offset of the predictor.
-  Refinement(SliceMbContext<Pel>& mb, const Part& part, const Pel* area, const Pel* target,
-             MotionVector predicted, uint32_t lambda)
-      : averaged_(mb.metric->averaged[part.width8]),
+  Refinement(SliceMbContext<Pel>& mb, const Part& part, int list, Match& match)
+      : mb_(mb),
+        part_(part),
+        list_(list),
+        best_(match),
+        whole_(match.vector),
+        width_(part.width8),
         height_(8 * part.height8),
-        area_(area),
-        target_(target + part.at()),
-        column_bits_(mb.tools->component_bits(predicted.x)),
-        row_bits_(mb.tools->component_bits(predicted.y)),
-        lambda_(lambda),
-        grain_(sizeof(Pel) == 1 ? static_cast<uint32_t>(mb.params->settings.FGOStrength) : 0) {}
+        source_(mb.source[0] + part.at()),
+        prediction_(mb.prediction[list] + part.at()),
+        weights_(weights_of(mb, list, match.ref)),
+        grain_(sizeof(Pel) == 1 ? static_cast<uint32_t>(mb.params->settings.FGOStrength) : 0),
+        lowest_sad_(match.distortion) {}
 
-  MotionVector best() const {
-    return {static_cast<int16_t>((best_ & 7) - kReach), static_cast<int16_t>((best_ >> 3 & 7) - kReach)};
-  }
-  uint32_t distortion() const { return (best_ >> 6) - vector_cost(best().x, best().y); }
-
-  uint32_t test(int x, int y) {
-    const auto column = static_cast<uint32_t>(x + kReach), row = static_cast<uint32_t>(y + kReach);
-    if (std::max(column, row) > 2 * kReach) return kNoCost;
-    const uint32_t index = 8 * row + column;
-    if ((tested_ >> index & 1) != 0) return costs_[index];
-    const AreaBlocks blocks = kAreaBlocks[row][column];
-    uint32_t distortion =
-        averaged_(target_, area_ + blocks.first, area_ + blocks.second, 16, kAreaPitch, height_);
-    // Quarter samples lose film grain.
-    if (grain_ != 0 && ((x | y) & 1) != 0) distortion += distortion * grain_ / 64;
-    const uint32_t cost = distortion + vector_cost(x, y);
-    tested_ |= uint64_t{1} << index;
-    best_ = std::min(best_, cost << 6 | index);
-    return costs_[index] = cost;
-  }
-
-  // The four points beside the best, and the corner between the better ones. Returns whether any is better.
-  bool test_around(int step) {
-    const uint32_t before = best_;
-    const auto [x, y] = best();
-    const uint32_t left = test(x - step, y), right = test(x + step, y);
-    const uint32_t above = test(x, y - step), below = test(x, y + step);
-    test(left < right ? x - step : x + step, above < below ? y - step : y + step);
-    return best_ != before;
+  void run() {
+    best_.vector = quarter(0, 0);
+    best_.vector_cost = vector_cost(best_.vector);
+    if (mb_.on.hadamard) {
+      build(0, 0);
+      best_.distortion = mb_.metric->strided[width_](source_, prediction_, 16, 16, height_);
+      best_.distortion += chroma_cost(best_.vector, best_.distortion, kNoCost);
+    }
+    if (mb_.on.subpel > 0 && mb_.window.holds(whole_.x, whole_.y, 5) &&
+        mb_.pred_stop_cost[part_.size_class()] < best_.cost()) {
+      area_ = half_sample_area(mb_, part_, list_, best_.ref, whole_);
+      try_around(0, 0, 2);
+      if (mb_.on.subpel > 1) try_around(offset_x_, offset_y_, 1);
+    }
+    if (!mb_.on.hadamard || offset_x_ != 0 || offset_y_ != 0) build(offset_x_, offset_y_);
   }
 
  private:
-  uint32_t vector_cost(int x, int y) const { return (column_bits_[x] + row_bits_[y]) * lambda_ >> 7; }
+  MotionVector quarter(int dx, int dy) const {
+    return {static_cast<int16_t>(4 * whole_.x + dx), static_cast<int16_t>(4 * whole_.y + dy)};
+  }
 
-  typename BlockMetric<Pel>::Averaged* const averaged_;
-  const int height_;
-  const Pel* const area_;
-  const Pel* const target_;
-  const uint8_t *const column_bits_, *const row_bits_;
-  const uint32_t lambda_, grain_;
-  uint32_t best_ = UINT32_MAX;  // 64 x its cost + its index
-  uint64_t tested_ = 0;
-  uint32_t costs_[64];
+  uint32_t vector_cost(MotionVector v) const {
+    const MotionVector p = mb_.predictor[list_][best_.ref];
+    return (se_bits(v.x - p.x) + se_bits(v.y - p.y) + 2 * ref_bits(best_.ref)) * mb_.lambda_pred;
+  }
+
+  // The chroma of a prediction whose luma costs `luma`, until both reach `limit`.
+  uint32_t chroma_cost(MotionVector v, uint32_t luma, uint32_t limit) {
+    if (!mb_.on.chroma_hadamard || luma >= limit) return 0;
+    const MotionVector vectors[2] = {v, v};
+    const int refs[2] = {list_ == 0 ? best_.ref : -1, list_ == 1 ? best_.ref : -1};
+    return chroma_prediction_cost(mb_, part_, vectors, refs, limit - luma);
+  }
+
+  // Leaves the prediction at an offset, and where it is weighted also what it was before.
+  void build(int dx, int dy) {
+    Pel* const plain = weights_.changes_luma() ? mb_.unweighted[list_] + part_.at() : prediction_;
+    if (dx == 0 && dy == 0)
+      mb_.pixel->copy.strided[width_](
+          plain, reference_luma(mb_, list_, best_.ref, 8 * part_.x8 + whole_.x, 8 * part_.y8 + whole_.y), 16,
+          mb_.step[0], height_);
+    else
+      load(plain, blocks_at(dx, dy));
+    if (plain == prediction_) return;
+    mb_.pixel->copy.strided[width_](prediction_, plain, 16, 16, height_);
+    mb_.pixel->weight_uni[width_](prediction_, 16, height_, weights_.luma, 5, mb_.max_luma);
+  }
+
+  static const AreaBlocks& blocks_at(int dx, int dy) { return kAreaBlocks[dy + kReach][dx + kReach]; }
+
+  void load(Pel* out, const AreaBlocks& blocks) const {
+    if (blocks.first == blocks.second)
+      mb_.pixel->copy.strided[width_](out, area_ + blocks.first, 16, kAreaPitch, height_);
+    else
+      mb_.pixel->copy.average[width_](out, area_ + blocks.first, area_ + blocks.second, 16, kAreaPitch,
+                                      height_);
+  }
+
+  // The eight positions around an offset, `step` quarter samples away.
+  void try_around(int x, int y, int step) {
+    const bool weighted = weights_.changes_luma();
+    uint32_t sads[8], vector_costs[8];
+    measure_vectors(x, y, step, vector_costs);
+    if (!weighted) measure_around(x, y, step, sads);
+    for (int i = 0; i < 8; ++i) {
+      const int dx = x + step * kAround[i].x, dy = y + step * kAround[i].y;
+      const AreaBlocks& blocks = blocks_at(dx, dy);
+      alignas(64) Pel block[256];
+      if (weighted) {
+        load(block, blocks);
+        mb_.pixel->weight_uni[width_](block, 16, height_, weights_.luma, 5, mb_.max_luma);
+        sads[i] = mb_.pixel->sad.strided[width_](source_, block, 16, 16, height_);
+      }
+      uint32_t distortion = sads[i];
+      if (mb_.on.hadamard) {
+        // Only what is not clearly worse by its SAD is worth a transform.
+        if (sads[i] * (mb_.on.trial_coding ? 61 : 63) / 64 >= lowest_sad_) continue;
+        lowest_sad_ = std::min(lowest_sad_, sads[i]);
+        distortion = weighted ? mb_.metric->strided[width_](source_, block, 16, 16, height_)
+                              : mb_.metric->averaged[width_](source_, area_ + blocks.first,
+                                                             area_ + blocks.second, 16, kAreaPitch, height_);
+      }
+      // Quarter samples lose film grain.
+      if (step == 1) distortion += distortion * grain_ / 64;
+      const uint32_t limit = best_.cost() > vector_costs[i] ? best_.cost() - vector_costs[i] : 0;
+      distortion += chroma_cost(quarter(dx, dy), distortion, limit);
+      if (distortion >= limit) continue;
+      best_.vector = quarter(dx, dy);
+      best_.distortion = distortion;
+      best_.vector_cost = vector_costs[i];
+      offset_x_ = dx;
+      offset_y_ = dy;
+    }
+  }
+
+  void measure_vectors(int x, int y, int step, uint32_t costs[8]) const {
+    const MotionVector p = mb_.predictor[list_][best_.ref], centre = quarter(x, y);
+    uint32_t column_bits[3], row_bits[3];
+    for (int i = 0; i < 3; ++i) {
+      column_bits[i] = se_bits(centre.x + step * (i - 1) - p.x);
+      row_bits[i] = se_bits(centre.y + step * (i - 1) - p.y) + 2 * ref_bits(best_.ref);
+    }
+    for (int i = 0; i < 8; ++i)
+      costs[i] = (column_bits[kAround[i].x + 1] + row_bits[kAround[i].y + 1]) * mb_.lambda_pred;
+  }
+
+  // Half samples are blocks of their own, quarter samples averages of two.
+  void measure_around(int x, int y, int step, uint32_t sads[8]) const {
+    const auto& sad = mb_.pixel->sad;
+    for (int i = 0; i < 8; i += 4) {
+      const Pel* at[4];
+      for (int k = 0; k < 4; ++k) {
+        const AreaBlocks& blocks = blocks_at(x + step * kAround[i + k].x, y + step * kAround[i + k].y);
+        at[k] = area_ + blocks.first;
+        if (step == 1)
+          sads[i + k] = sad.averaged[width_](source_, at[k], area_ + blocks.second, 16, kAreaPitch, height_);
+      }
+      if (step == 2) sad.four[width_](sads + i, source_, at, kAreaPitch, height_);
+    }
+  }
+
+  SliceMbContext<Pel>& mb_;
+  const Part& part_;
+  const int list_;
+  Match& best_;
+  const MotionVector whole_;
+  const int width_, height_;
+  const Pel* const source_;
+  Pel* const prediction_;
+  const RefWeights weights_;
+  const uint32_t grain_;
+  const Pel* area_ = nullptr;
+  uint32_t lowest_sad_;
+  int offset_x_ = 0, offset_y_ = 0;
 };
-
-// The distortion of a vector that stays as it is.
-template <class Pel>
-uint32_t measure(SliceMbContext<Pel>& mb, const Part& part, int list, const Match& match, const Pel* target) {
-  const int ref[2] = {list == 0 ? match.ref : -1, list == 1 ? match.ref : -1};
-  Pel* const block = mb.prediction[2];
-  predict_luma(mb, block, part, list, match.ref, match.vector);
-  combine_luma(mb, block, block, block, part, ref);
-  return mb.metric->strided[part.width8](target + part.at(), block + part.at(), 16, 16, 8 * part.height8);
-}
 
 }  // namespace
 
 template <class Pel>
-Match refine_match(SliceMbContext<Pel>& mb, const Part& part, int list, const Match& match, const Pel* target,
-                   uint32_t lambda) {
-  Match refined = match;
-  const MotionVector centre = rounded(match.vector);
-  if (mb.on.subpel == 0 || !mb.centres.holds(centre.x, centre.y)) {
-    refined.distortion = measure(mb, part, list, match, target);
-  } else {
-    const auto offset = [&](MotionVector v) {
-      return MotionVector{static_cast<int16_t>(v.x - 4 * centre.x), static_cast<int16_t>(v.y - 4 * centre.y)};
-    };
-    const MotionVector start = offset(match.vector), predicted = offset(match.predictor);
-    Refinement<Pel> search(mb, part, half_sample_area(mb, part, list, match.ref, centre), target, predicted,
-                           lambda);
-    search.test(start.x, start.y);
-    search.test(predicted.x, predicted.y);
-    if (target == mb.source[0] && search.best() == MotionVector{}) search.test_around(2);
-    for (int steps = mb.on.fast_inter ? 2 : 4; steps > 0 && mb.on.subpel > 1 && search.test_around(1);)
-      --steps;
-    const auto [x, y] = search.best();
-    refined.vector = {static_cast<int16_t>(4 * centre.x + x), static_cast<int16_t>(4 * centre.y + y)};
-    refined.distortion = search.distortion();
-  }
-  refined.motion_cost =
-      (mb.tools->vector_bits(refined.vector, match.predictor) + reference_bits(match.ref)) * mb.lambda_pred >>
-      7;
-  return refined;
+uint32_t mb_subpel_cost(SliceMbContext<Pel>& mb, const Part& part, int list, Match& match) {
+  if (match.ref < 0) return kNoCost;
+  Refinement<Pel>(mb, part, list, match).run();
+  return match.cost();
 }
 
-#define H264OUT_INSTANTIATE(Pel) \
-  template Match refine_match(SliceMbContext<Pel>&, const Part&, int, const Match&, const Pel*, uint32_t);
+template <class Pel>
+uint32_t mb_inter_pred_cost(SliceMbContext<Pel>& mb, const Part& part, const Match (&matches)[2]) {
+  if (matches[0].ref < 0 || matches[1].ref < 0) return kNoCost;
+  const MotionVector vectors[2] = {matches[0].vector, matches[1].vector};
+  const int refs[2] = {matches[0].ref, matches[1].ref};
+  const Pel* plain[2];
+  for (int list = 0; list < 2; ++list)
+    plain[list] = weights_of(mb, list, refs[list]).changes_luma() ? mb.unweighted[list] : mb.prediction[list];
+  Pel* const out = mb.prediction[2];
+  combine_luma(mb, out, plain[0], plain[1], part, refs);
+  uint32_t distortion =
+      mb.metric->strided[part.width8](mb.source[0] + part.at(), out + part.at(), 16, 16, 8 * part.height8);
+  if (mb.on.chroma_hadamard) distortion += chroma_prediction_cost(mb, part, vectors, refs, kNoCost);
+  return distortion + matches[0].vector_cost + matches[1].vector_cost;
+}
+
+#define H264OUT_INSTANTIATE(Pel)                                                    \
+  template uint32_t mb_subpel_cost(SliceMbContext<Pel>&, const Part&, int, Match&); \
+  template uint32_t mb_inter_pred_cost(SliceMbContext<Pel>&, const Part&, const Match(&)[2]);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -4,10 +4,13 @@
 
 namespace h264out {
 
-// Refines a match to the fractions of a sample that are allowed, and measures it with the picture's metric.
-// `target` is the 16x16 block that the partition should look like.
+// Refines a whole-sample match to the fractions that are allowed, and measures it with the picture's metric.
+// Leaves its prediction in mb.prediction[list]. Returns its cost; kNoCost without a match.
 template <class Pel>
-Match refine_match(SliceMbContext<Pel>& mb, const Part& part, int list, const Match& match, const Pel* target,
-                   uint32_t lambda);
+uint32_t mb_subpel_cost(SliceMbContext<Pel>& mb, const Part& part, int list, Match& match);
+
+// The cost of both refined matches together. Leaves the prediction in mb.prediction[2].
+template <class Pel>
+uint32_t mb_inter_pred_cost(SliceMbContext<Pel>& mb, const Part& part, const Match (&matches)[2]);
 
 }  // namespace h264out

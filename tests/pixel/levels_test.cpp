@@ -130,9 +130,6 @@ class Transcript {
     const uint32_t sad = k_.sad_with_part_minima(block.origin(), ref.origin(), ref.stride(), minima.data());
     note("sad_with_part_minima", 16, 16, {sad});
     note("part minima", 16, 16, std::vector<int64_t>(minima.begin(), minima.end()));
-    Samples other = window(16, 16), mirrored = window(16, 16);
-    k_.mirror(mirrored.origin(), block.origin(), other.origin(), max_);
-    note("mirror", 16, 16, mirrored);
     const SumAndRange sum = k_.sum_and_range(block.origin());
     note("statistics", 16, 16,
          {k_.deviation4x4(block.origin()), k_.activity(block.origin()), sum.sum, sum.range});

@@ -124,15 +124,6 @@ TEST(PartMinima, KeepTheSmallestOfEachPartOnItsOwn) {
   EXPECT_EQ(65535, minima[4]);
 }
 
-TEST(Mirror, MakesUpForTheOtherPredictionAsFarAsSamplesReach) {
-  const auto block = block_of<uint16_t>([](int x, int) { return x < 8 ? 100 : 1000; });
-  const auto other = block_of<uint16_t>([](int, int y) { return y < 8 ? 130 : 990; });
-  auto mirrored = block;
-  k16.mirror(mirrored.data(), block.data(), other.data(), 1023);
-  EXPECT_EQ(block_of<uint16_t>([](int x, int y) { return y < 8 ? (x < 8 ? 70 : 1023) : (x < 8 ? 0 : 1010); }),
-            mirrored);
-}
-
 TEST(BlockStatistics, Examples) {
   const auto flat = block_of<uint8_t>([](int, int) { return 37; });
   EXPECT_EQ(0u, k8.deviation4x4(flat.data()));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <optional>
 #include <type_traits>
 #include <vector>
 
@@ -114,7 +113,6 @@ struct Situation {
   Lists lists;
   bool field, cabac;
   int16_t max_dc_level = kMaxLevel;
-  std::optional<int> lambda = {};  // levels are chosen by rate
   int max() const { return (1 << depth) - 1; }
 };
 
@@ -168,8 +166,6 @@ class Coder {
     for (QuantParams* quant : {&luma4x4_, &luma8x8_, &chroma_[0], &chroma_[1]}) {
       quant->cabac = situation.cabac;
       quant->field_scan = situation.field;
-      quant->rates = situation.lambda ? &some_rates() : nullptr;
-      quant->lambda = situation.lambda.value_or(0);
       quant->chroma_set = 1;
       quant->max_dc_level = situation.max_dc_level;
     }
@@ -323,9 +319,7 @@ void for_all_situations(void (*check8)(const Situation&, std::mt19937&),
   for (int depth : {8, 9, 10}) {
     for (int qp = 0; qp < 52; ++qp) {
       for (Lists lists : {Lists::kFlat, Lists::kSloped, Lists::kUneven}) {
-        Situation situation = {depth, qp, lists, random() % 2 == 0, random() % 2 == 0};
-        if (random() % 3 == 0) situation.lambda = 25;
-        (depth == 8 ? check8 : check16)(situation, random);
+        (depth == 8 ? check8 : check16)({depth, qp, lists, random() % 2 == 0, random() % 2 == 0}, random);
         if (testing::Test::HasFatalFailure()) return;
       }
     }
@@ -367,11 +361,8 @@ void check_distortion(const Situation& situation, std::mt19937& random) {
 TEST(ResidualCode, LosesNoMoreThanTheQuantiserMust) {
   std::mt19937 random(2);
   for (int qp = 0; qp <= 36; qp += 5) {
-    // Where bits cost nothing, levels that are chosen by rate are the nearest ones.
-    for (const std::optional<int> lambda : {std::optional<int>(), std::optional(0)}) {
-      check_distortion<uint8_t>({8, qp, Lists::kFlat, false, qp % 2 == 0, kMaxLevel, lambda}, random);
-      check_distortion<uint16_t>({10, qp, Lists::kFlat, false, qp % 2 == 0, kMaxLevel, lambda}, random);
-    }
+    check_distortion<uint8_t>({8, qp, Lists::kFlat, false, qp % 2 == 0}, random);
+    check_distortion<uint16_t>({10, qp, Lists::kFlat, false, qp % 2 == 0}, random);
   }
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "residual_test.h"
@@ -8,11 +9,16 @@
 namespace h264out::residual_test {
 namespace {
 
-template <typename Pixel>
-std::array<uint32_t, 4> quadrant_errors(const Block<Pixel>& a, const Block<Pixel>& b) {
-  std::array<uint32_t, 4> errors{};
-  for (int i = 0; i < 256; ++i) errors[i % 16 / 8 + i / 128 * 2] += (a[i] - b[i]) * (a[i] - b[i]);
-  return errors;
+// In half bits, twice the length of a signed Exp-Golomb code (9.1) and one more for each level.
+uint32_t cost_of(const int16_t* levels, int count) {
+  while (count > 0 && levels[count - 1] == 0) --count;
+  uint32_t cost = 0;
+  for (int i = 0; i < count; ++i) {
+    int length = 1;
+    for (int size = std::abs(levels[i]); size != 0; size /= 2) length += 2;
+    cost += 2 * length + 1;
+  }
+  return cost;
 }
 
 // Levels that thin out towards the end of a block; a few are large.
@@ -24,17 +30,38 @@ void fill_levels(int16_t (&levels)[256], std::mt19937& random) {
   }
 }
 
-// All that the kernels of a level say of one macroblock.
 template <typename Pixel>
-std::vector<uint32_t> rates(const ResidualKernels<Pixel>& kernels, const BlkCodeJob<Pixel>& luma,
-                            const ChromaCodeJob<Pixel>& chroma) {
-  std::vector<uint32_t> rates(12);
-  kernels.luma_bits(&rates[0], luma, false, false);
-  kernels.luma_bits(&rates[4], luma, true, false);
-  kernels.luma_bits(&rates[8], luma, false, true);
-  rates.push_back(kernels.dc_bits(luma));
-  for (const int blocks : {4, 8, 16}) rates.push_back(kernels.chroma_bits(chroma, blocks));
-  return rates;
+uint32_t luma_cost(const BlkCodeJob<Pixel>& job, LevelGroups groups) {
+  uint32_t cost = 0;
+  for (int q = 0; q < 4; ++q) {
+    if ((job.cbp >> q & 1) == 0) continue;
+    if (groups == LevelGroups::of8x8) {
+      cost += 2 + cost_of(job.ac_levels + 64 * q, 64);
+      continue;
+    }
+    for (int i = 0; i < 4; ++i) {
+      const int block = q % 2 * 2 + q / 2 * 8 + i % 2 + i / 2 * 4;
+      const int group = groups == LevelGroups::split8x8 ? 4 * q + i : block;
+      const int first = groups == LevelGroups::without_dc;
+      cost += 2;
+      if ((job.nz_mask >> (15 - block) & 1) != 0)
+        cost += cost_of(job.ac_levels + 16 * group + first, 16 - first);
+    }
+  }
+  return cost;
+}
+
+template <typename Pixel>
+uint32_t chroma_cost(const ChromaCodeJob<Pixel>& job, int blocks) {
+  uint32_t cost = job.chroma_cbp == 32 ? 2 : 0;
+  for (const auto& plane : job.plane) {
+    if (job.chroma_cbp != 0) cost += 2 + (plane.dc_nonzero ? cost_of(plane.dc_levels, blocks) : 0);
+    for (int k = 0; k < blocks && job.chroma_cbp == 32; ++k) {
+      cost += 2;
+      if ((plane.ac_mask >> (blocks - 1 - k) & 1) != 0) cost += cost_of(plane.ac_levels + 16 * k + 1, 15);
+    }
+  }
+  return cost;
 }
 
 template <typename Pixel>
@@ -43,8 +70,6 @@ void check_all_levels() {
   const auto luma = std::make_unique<BlkCodeJob<Pixel>>();
   const auto chroma = std::make_unique<ChromaCodeJob<Pixel>>();
   for (int round = 0; round < 200; ++round) {
-    Block<Pixel> a, b;
-    fill_blocks(a, b, sizeof(Pixel) == 1 ? 255 : 1023, round, random);
     fill_levels(luma->ac_levels, random);
     std::copy_n(luma->ac_levels + 32, 16, luma->dc_levels);
     luma->cbp = random() % 16;
@@ -55,19 +80,26 @@ void check_all_levels() {
       std::copy_n(plane.ac_levels + 32, 16, plane.dc_levels);
       plane.dc_nonzero = random() % 2;
       plane.ac_mask = static_cast<uint16_t>(random());
+      // Where DC levels are coded apart, their place among the others holds 0, and every block with a bit has
+      // a level.
+      for (int group = 0; group < 256; group += 16)
+        plane.ac_levels[group] = 0, plane.ac_levels[group + 1] |= 1;
     }
-    const auto plain = rates(residual_kernels<Pixel>(CpuLevel::plain), *luma, *chroma);
     for (int level = 0; level <= static_cast<int>(cpu_level(0)); ++level) {
       const ResidualKernels<Pixel>& kernels = residual_kernels<Pixel>(static_cast<CpuLevel>(level));
-      std::array<uint32_t, 4> errors;
-      kernels.quadrant_errors(errors.data(), a.data(), b.data());
-      ASSERT_EQ(errors, quadrant_errors<Pixel>(a, b)) << level;
-      ASSERT_EQ(rates(kernels, *luma, *chroma), plain) << level;
+      for (const LevelGroups groups : {LevelGroups::of4x4, LevelGroups::of8x8, LevelGroups::split8x8})
+        ASSERT_EQ(kernels.luma_bits(*luma, groups), luma_cost(*luma, groups)) << level;
+      ASSERT_EQ(kernels.dc_bits(*luma), cost_of(luma->dc_levels, 16)) << level;
+      for (const int blocks : {4, 8, 16})
+        ASSERT_EQ(kernels.chroma_bits(*chroma, blocks), chroma_cost(*chroma, blocks)) << level;
     }
+    std::copy_n(chroma->plane[0].ac_levels, 256, luma->ac_levels);
+    ASSERT_EQ(residual_kernels<Pixel>(CpuLevel::plain).luma_bits(*luma, LevelGroups::without_dc),
+              luma_cost(*luma, LevelGroups::without_dc));
   }
 }
 
-TEST(CandidateCosts, AreTheSameOnEveryLevel) {
+TEST(LevelCosts, FollowTheCodesOfTheLevels) {
   check_all_levels<uint8_t>();
   check_all_levels<uint16_t>();
 }

@@ -40,21 +40,6 @@ void fill_blocks(Block<Pixel>& src, Block<Pixel>& pred, int max, int round, std:
   }
 }
 
-// Rates like those of natural video: levels get rarer towards the end of a block.
-inline const LevelRates& some_rates() {
-  static const LevelRates kRates = [] {
-    LevelRates rates;
-    for (BlockRates& block : rates.of) {
-      for (int i = 0; i < 64; ++i) block.position[i] = {(64 + 5 * i) * kBitUnit / 64, (i + 3) * kBitUnit / 2};
-      for (int state = 0; state < BlockRates::kStates; ++state)
-        block.magnitude[state] = state < 4 ? BlockRates::Magnitude{350 - 20 * state, 900 + 100 * state, 400}
-                                           : BlockRates::Magnitude{550, 700, 250};
-    }
-    return rates;
-  }();
-  return kRates;
-}
-
 enum class Lists { kFlat, kSloped, kUneven };
 
 inline ScalingMatrix scaling_matrix(Lists lists) {

@@ -254,6 +254,47 @@ TEST(SliceCtx, ReportsItsBitsAndQps) {
   }
 }
 
+double squared_error(const CodedPicture& picture, int first_plane, int last_plane) {
+  double error = 0;
+  for (int c = first_plane; c <= last_plane; ++c)
+    for (size_t i = 0; i < picture.source[c].samples.size(); ++i)
+      error += std::pow(picture.source[c].samples[i] - picture.recon[c].samples[i], 2);
+  return error;
+}
+
+// Twelve steps of the QP are a quarter of the step size.
+TEST(SliceCtx, CodesChromaAtItsOwnQp) {
+  for (const Format& format : kCommon) {
+    SCOPED_TRACE(format.name);
+    CodedPictures coded[2];
+    for (const int fine : {0, 1}) {
+      Coding coding = format.coding();
+      coding.qp = 34;
+      coding.settings.CbOffset = coding.settings.CrOffset = fine ? -12 : 0;
+      coded[fine] = code_three_pictures(coding);
+    }
+    for (int i = 0; i < 3; ++i)
+      EXPECT_LT(squared_error(coded[1].pictures[i], 1, 2), squared_error(coded[0].pictures[i], 1, 2) / 3)
+          << "IPB"[i];
+  }
+}
+
+// Only chroma tells the B picture's references apart: it equals that of the second one.
+TEST(SliceCtx, PredictsByChromaTooWithHadamardCosts) {
+  for (const bool hadamard : {false, true}) {
+    Coding coding;
+    coding.settings.HadamardTransform = hadamard;
+    coding.settings.FastInterDecision = 1;
+    coding.scene = [waves = coding.scene](int plane, double x, double y, int time) {
+      return waves(plane, x, y, plane != 0 && time != 0 ? 2 : 0);
+    };
+    const std::vector<MbMotion> motion = code_three_pictures(coding).pictures[2].motion;
+    const auto from_list_1 = [](const MbMotion& mb) { return mb.ref_idx[0][0] < 0 && mb.ref_idx[1][0] >= 0; };
+    const auto found = std::count_if(motion.begin(), motion.end(), from_list_1);
+    EXPECT_EQ(found > std::ssize(motion) / 2, hadamard) << found << " of " << motion.size();
+  }
+}
+
 // The parameter sets promise both limits, and the range is what keeps vectors within those of the level. The
 // scene moves further than they allow.
 TEST(SliceCtx, KeepsVectorsInTheirRangeAndInThePicture) {

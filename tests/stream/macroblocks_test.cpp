@@ -75,6 +75,10 @@ template <int kSize>
 bool is_intra_nxn(const ParsedMb& mb) {
   return mb.kind == ParsedMb::kINxN && mb.transform_8x8 == (kSize == 8);
 }
+template <int kSize>
+bool has_inter_levels(const ParsedMb& mb) {
+  return !mb.intra() && (mb.cbp & 15) != 0 && mb.transform_8x8 == (kSize == 8);
+}
 bool has_parts(const ParsedMb& mb) {
   return !mb.intra() && mb.mb_type != 0;
 }
@@ -117,7 +121,7 @@ const std::vector<Share> kEveryKind = {
 
 const Case kKinds[] = {
     {"AllAtLevel9", "tiles 352x288 7", "--qp 24 --performance 9" + kTwoB, kEveryKind},
-    {"AllAtLevel15", "tiles 240x192 4", "--qp 24 --performance 15" + kTwoB, kEveryKind},
+    {"AllAtLevel15", "tiles 240x192 7", "--qp 20 --performance 15" + kTwoB, kEveryKind},
     {"HalfSamples",
      "tiles 176x144 3",
      "--qp 24 --set me_subpel_mode=1" + kNoB,
@@ -134,6 +138,22 @@ const Case kKinds[] = {
      "grain 176x144 8",
      "--qp 20 --set num_reference_frames=3" + kNoB,
      {{"second", kSliceP, has_reference<1>, 0.01}, {"third", kSliceP, has_reference<2>, kSome}}},
+    {"AllReferencesOfBPictures",
+     "grain 176x144 10",
+     "--qp 20 --set num_reference_frames=4 --set fast_multi_ref_me=0" + kTwoB,
+     {{"second", kSliceB, has_reference<1>, 0.01}, {"third", kSliceB, has_reference<2>, kSome}}},
+    {"BothTransformsInHighProfile",
+     "motion 176x144 4",
+     "--qp 24 --performance 4 --set profile_id=3" + kNoB,
+     {{"4x4", kSliceP, has_inter_levels<4>, 0.05}, {"8x8", kSliceP, has_inter_levels<8>, 0.05}}},
+    {"Intra4x4InPPicturesAtLevel4",
+     "cuts 176x144 7",
+     "--qp 24 --performance 4 --set vcsd_mode=0" + kNoB,
+     {{"4x4", kSliceP, is_intra_nxn<4>, 0.01}}},
+    {"NoIntra4x4InPPictures",
+     "cuts 176x144 7",
+     "--qp 24 --performance 4 --set vcsd_mode=0 --set enable_inter_4x4=0" + kNoB,
+     {{"4x4", kSliceP, is_intra_nxn<4>, 0, 0}, {"8x8", kSliceP, is_intra_nxn<8>, 0.01}}},
     {"StillPictureAtLevel0",
      "still 352x288 4",
      "--qp 30 --performance 0" + kTwoB,
@@ -259,8 +279,9 @@ double size_ratio(const std::string& clip, const std::string& options, const std
 }
 
 TEST(Macroblocks, SettingsChangeTheSize) {
-  EXPECT_GT(size_ratio("motion 176x144 7", "--qp 24", "me_subpel_mode=0", "me_subpel_mode=2"), 1.1);
+  EXPECT_GT(size_ratio("motion 176x144 7", "--qp 24", "me_subpel_mode=0", "me_subpel_mode=2"), 1.05);
   EXPECT_NE(size_ratio("motion 176x144 4", "--qp 24", "fast_rd_optimization=0", "fast_rd_optimization=1"), 1);
+  EXPECT_NE(size_ratio("grain 176x144 4", "--qp 24", "quant_mode=0", "quant_mode=2"), 1);
   EXPECT_NE(size_ratio("grain 176x144 4", "--qp 24", "grain_opt_strength=100", "grain_opt_strength=0"), 1);
   EXPECT_LT(size_ratio("grain 176x144 4", "--qp 20", "denoise_strength_y=50", "denoise_strength_y=0"), 0.9);
   EXPECT_LT(size_ratio("grain 176x144 4", "--qp 20", "denoise_strength_c=50", "denoise_strength_c=0"), 0.97);

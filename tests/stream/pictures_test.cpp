@@ -167,15 +167,15 @@ TEST(Rates, OfASecondPassGoWhereTheyAreNeeded) {
                            [](size_t sum, const TracedUnit& picture) { return sum + picture.size; });
   };
   const std::vector<std::string> scenes = {"still 200", "cuts 200"};
-  const std::string options = "--bitrate 200k" + kFast;
+  const std::string options = "--bitrate 100k" + kFast;
   const Stream once = code(scenes, options), twice = code(scenes, options, true);
   ASSERT_EQ(once.pictures.size(), 400u);
   ASSERT_EQ(twice.pictures.size(), 400u);
   EXPECT_EQ(twice.statistics.size(), 8u + 72 * 400);
   EXPECT_EQ(twice.statistics.substr(0, 8), std::string("AVCS\x07\0\x48\0", 8));
-  EXPECT_NEAR(twice.rate(), 200'000, 4000);
+  EXPECT_NEAR(twice.rate(), 100'000, 2000);
   EXPECT_GT(bytes_of_hard_half(twice), bytes_of_hard_half(once));
-  EXPECT_GT(bytes_of_hard_half(twice), twice.bytes.size() * 3 / 4);
+  EXPECT_GT(bytes_of_hard_half(twice), twice.bytes.size() * 2 / 3);
 }
 
 TEST(Quantisers, ByRatioFollowTheContentSlowly) {

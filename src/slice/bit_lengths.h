@@ -1,0 +1,20 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+// Lengths of Exp-Golomb codes, for estimates.
+namespace h264out {
+
+constexpr uint32_t ue_bits(uint32_t value) {
+  return 2 * static_cast<uint32_t>(std::bit_width(value + 1)) - 1;
+}
+constexpr uint32_t se_bits(int value) {
+  return 2 * static_cast<uint32_t>(std::bit_width(static_cast<uint32_t>(value < 0 ? -value : value))) + 1;
+}
+// Of a reference index, of which the first is taken to cost nothing.
+constexpr uint32_t ref_bits(int ref) {
+  return ref <= 0 ? 0 : ue_bits(static_cast<uint32_t>(ref) - 1);
+}
+
+}  // namespace h264out
