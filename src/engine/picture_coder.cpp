@@ -51,13 +51,14 @@ void PictureCoder::stop() {
 LoopServices::Fetched PictureCoder::fetch(int slot) {
   const SourceFrame* frame = queue_.Peek();
   if (!frame) return Fetched::kNothing;
-  if (!second_field_next_ && setup_.changes.full_change_due(*frame)) {
-    if (!in_flight_.empty()) return Fetched::kDrainFirst;
-    change_settings();
-  } else if (CodingParamsPtr params = setup_.changes.apply_tools(params_, setup_.memory); params != params_) {
+  if (CodingParamsPtr params = setup_.changes.apply_tools(params_, setup_.memory); params != params_) {
     params_ = std::move(params);
     tools_ = make_slice_tools(*params_, setup_.memory);
     queue_.set_params(params_);
+  }
+  if (!second_field_next_ && setup_.changes.full_change_due(*frame)) {
+    if (!in_flight_.empty()) return Fetched::kDrainFirst;
+    change_settings();
   }
 
   EncPictureJob& j = job(slot);

@@ -52,6 +52,7 @@ bool SettingsChanges::full_change_due(const SourceFrame& frame) {
       waiting_, [&](const Change& change) { return change.first_frame > frame.input_number; });
   if (later == waiting_.begin()) return false;
   waiting_.erase(waiting_.begin(), later - 1);
+  copy_tools(waiting_.back().settings, waiting_.front().settings);  // those of the newest hold already
   return frame.idr && !(waiting_.front().settings == in_force_);
 }
 

@@ -25,7 +25,7 @@ class SettingsChanges {
   void queue(const InternalSettings& settings, int32_t first_frame);
   void input_restarts();  // frames are numbered from 0 again
 
-  // Loop's thread, before a picture of `frame` is taken.
+  // Loop's thread, in this order, before a picture of `frame` is taken.
   CodingParamsPtr apply_tools(const CodingParamsPtr& params, std::pmr::memory_resource* memory);
   bool full_change_due(const SourceFrame& frame);
   CodingParamsPtr apply_all(const CodingParams& params, std::pmr::memory_resource* memory);

@@ -1,0 +1,58 @@
+#include "engine/settings_changes.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/engine.h"
+#include "inque/queue_fixture.h"
+
+namespace h264out {
+namespace {
+
+// New tools begin with the next picture. When the IDR picture comes that they were meant for, it has nothing
+// left to do, nor does it go back to the older of two changes.
+TEST(SettingsChanges, OfToolsAloneLeaveNothingToIdrPictures) {
+  std::pmr::memory_resource* const memory = std::pmr::get_default_resource();
+  const InternalSettings settings = quick_settings();
+  SettingsChanges changes(settings, memory);
+  InternalSettings first = settings, second = settings;
+  first.AlphaC0Offset = 2;
+  second.AlphaC0Offset = 4;
+  changes.queue(first, 10);
+  changes.queue(second, 20);
+
+  CodingParamsPtr params = changes.apply_tools(coding_params(settings), memory);
+  EXPECT_EQ(params->settings.AlphaC0Offset, 4);
+  SourceFrame frame(memory);
+  frame.idr = true;
+  frame.input_number = 15;
+  EXPECT_FALSE(changes.full_change_due(frame));
+
+  // An IDR picture that has more to change keeps the newest tools.
+  first.AvgBitrate /= 2;
+  changes.queue(first, 30);
+  second.AvgBitrate = first.AvgBitrate;
+  changes.queue(second, 40);
+  frame.input_number = 35;
+  ASSERT_TRUE(changes.full_change_due(frame));
+  params = changes.apply_all(*params, memory);
+  EXPECT_EQ(params->settings.AvgBitrate, first.AvgBitrate);
+  EXPECT_EQ(params->settings.AlphaC0Offset, 4);
+}
+
+TEST(EngineSettings, KeepNoFilmGrainWithoutVectorInstructions) {
+  const HostCallbacks host(nullptr, HostCallbacks::MissingPrinters::kAreSilent);
+  HostMemory memory;
+  CVideoEncoderAVC engine(host, &memory);
+  InternalSettings settings = quick_settings();
+  settings.FGOStrength = 50;
+  for (const auto& [cpu_opt, strength] : {std::pair{1, 0}, {4, 0}, {5, 50}, {0, 50}}) {
+    settings.CpuOpt = cpu_opt;
+    ASSERT_TRUE(engine.SetSettings(settings, {64, 64}));
+    EXPECT_EQ(engine.GetSettings().FGOStrength, strength) << cpu_opt;
+    ASSERT_TRUE(engine.UpdateSettings(settings));
+    EXPECT_EQ(engine.GetSettings().FGOStrength, strength) << cpu_opt;
+  }
+}
+
+}  // namespace
+}  // namespace h264out
