@@ -219,7 +219,8 @@ typedef struct EncoderSettings {
   int32_t pic_ar_y;
   int32_t calc_quality; /* 0: no, 1: PSNR, 2: structural similarity, 3: both */
 
-  /* The most that is used, 0: all, 1 to 4: plain code, 5: SSE2, 6: SSSE3, 7: SSE4.1, 8: AVX. */
+  /* The most that is used, 0: all, 1 to 4: plain code, 5: SSE2, 6: SSSE3, 7: SSE4.1, 8: AVX. Plain code does
+     without grain_opt_strength. */
   int32_t cpu_opt;
   int32_t num_threads; /* 0: automatic */
   /* For a live source: no buffering period SEI messages, and fewer attempts to meet a size. It does not

@@ -25,6 +25,14 @@ int32_t parallel_pictures(const InternalSettings& settings) {
   return threads < 16 ? 2 : threads < 32 ? 3 : 4;
 }
 
+// False: no valid settings come out of the record.
+bool make_valid(InternalSettings& settings, const FrameInfo& frame) {
+  if (!settings_validate(settings, frame)) return false;
+  // Without vector instructions, film grain gets no care.
+  if (cpu_level(settings.CpuOpt) == CpuLevel::plain) settings.FGOStrength = 0;
+  return true;
+}
+
 }  // namespace
 
 // Everything that lives from Start to Stop. Members end in reverse order: first the loop, then what it uses.
@@ -98,14 +106,14 @@ CVideoEncoderAVC::CVideoEncoderAVC(const HostCallbacks& host, std::pmr::memory_r
 CVideoEncoderAVC::~CVideoEncoderAVC() = default;
 
 bool CVideoEncoderAVC::SetSettings(InternalSettings settings, const FrameInfo& frame) {
-  if (!settings_validate(settings, frame)) return false;
+  if (!make_valid(settings, frame)) return false;
   settings_ = settings;
   frame_ = frame;
   return true;
 }
 
 bool CVideoEncoderAVC::UpdateSettings(InternalSettings settings) {
-  if (!settings_validate(settings, frame_)) return false;
+  if (!make_valid(settings, frame_)) return false;
   if (run_) {
     run_->changes.queue(settings, run_->source.NextInputNumber());
     run_->source.Update(settings);
