@@ -79,7 +79,7 @@ void HRD_State::UpdatePicture(const RemovalTime& removal, int64_t bits, int64_t 
 
   const double arrived = (t_.rn - t_.ai) * rate();
   note_fullness(arrived);
-  fullness_ = static_cast<int64_t>(std::floor(arrived)) - bits;
+  fullness_ = static_cast<int64_t>(arrived < 0 ? std::floor(arrived) : std::ceil(arrived)) - bits;
   t_.before = t_.rn - t_.af;
   t_.af = t_.ai + static_cast<double>(bits) / rate();
   t_.after = t_.rn - t_.af;

@@ -129,11 +129,12 @@ void RateControl::ReencodeStep(const EncPicture& picture, int32_t& qp, const Pic
       return;
     }
     // What a step of the QP saves; an excess above the whole size needs all of them.
-    const double step = std::log(live ? 1.12 : 1.2);
+    const bool intra = settings().RCMode == kIntraSize;
+    const double step = std::log(live && !intra ? 1.12 : 1.2);
     const auto bits = static_cast<double>(size.slice_bits);
     const double steps = bits > checks.excess ? std::log(bits / (bits - checks.excess)) / step + 0.9 : kMaxQp;
-    const int32_t least = settings().RCMode == kIntraSize ? 1 : 2;
-    qp = std::min(qp + std::max(least, static_cast<int32_t>(std::min<double>(steps, kMaxQp))), kMaxQp);
+    const int32_t least = intra ? 1 : 2, most = intra ? kMaxQp + 1 : kMaxQp;
+    qp = std::min(qp + std::max(least, static_cast<int32_t>(std::min<double>(steps, kMaxQp))), most);
   } else if (checks.excess < 0) {
     if (qp > 0 && !live && !checks.qp_rose) {
       --qp;

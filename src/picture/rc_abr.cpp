@@ -7,6 +7,9 @@
 namespace h264out {
 namespace {
 
+// Pictures below this share of their type's average cost are nearly empty.
+constexpr double kEmptyShare = 0.1;
+
 // I pictures of half the look-ahead.
 int32_t intra_window(const InternalSettings& settings, int32_t least) {
   const int64_t ticks =
@@ -27,6 +30,11 @@ std::span<const RcStatsRecord> records_for(const InternalSettings& settings, con
   if (skipped > 0) records = records.subspan(std::min<size_t>(skipped, records.size()));
   if (used > 0) records = records.first(std::min<size_t>(used, records.size()));
   return records;
+}
+
+// In display order; each field counts.
+int32_t record_number(const EncPicture& picture) {
+  return picture.is_field() ? picture.display_number : picture.display_number / 2;
 }
 
 // Those of a part don't replace the others.
@@ -92,7 +100,6 @@ void ABR_RC::ScanAhead(const EncPicture& picture) {
   next_cost_ = next_request_ = b_count_ = 0;
   b_bits_ = b_slope_ = 0;
   jump_flag_ = false;
-  end_flag_ = frame.flushed;
   rate_ratio_ = coded_ticks_ > 0 ? total_bits_ / budget() : std::numeric_limits<double>::quiet_NaN();
   if (settings().VBVPreview == 0) {
     intra_next_ = still_next_ = 0;
@@ -136,6 +143,7 @@ void ABR_RC::AverageCost(const EncPicture& picture) {
 double ABR_RC::DecideQpOnePass(const EncPicture& picture) {
   const PictureType type = picture.type;
   double qscale = type_qscale_[type];
+  end_flag_ = picture.source->flushed;
   if (type > kPictureP) {
     qscale = BipredictiveQscale(picture);
   } else {
@@ -156,7 +164,8 @@ double ABR_RC::DecideQpOnePass(const EncPicture& picture) {
     }
     qscale *= RateCorrection();
   }
-  if (type != kPictureI && IsDarkAndMoving(*picture.source)) qscale *= 1.35;
+  constexpr double kSavedInTheDark = 1.35;  // 2.6 QPs
+  if (type != kPictureI && IsDarkAndMoving(*picture.source)) qscale *= kSavedInTheDark;
 
   EndCheck(picture, qscale);
   if (!skip_flag_ && pass_ == 0 && (IsCbr() || settings().VBVPreview == 0) && hrd_.IsEnabled() && end_flag_)
@@ -165,7 +174,8 @@ double ABR_RC::DecideQpOnePass(const EncPicture& picture) {
 }
 
 // B pictures follow the I and P pictures around them: coarser by their type's ratio, up to 1.5 times more
-// where they cost more. Where they are stiller than these, they get less.
+// where they cost more. The bits spent so far change that by 0.85 to 1.3. Where B pictures are stiller than
+// the pictures around them, they copy most of these, and may be coarser; references are 5 per cent finer.
 double ABR_RC::BipredictiveQscale(const EncPicture& picture) {
   if (last_i_qscale_ == 0 && last_p_qscale_ == 0) return type_qscale_[picture.type];
   const double ratio = scale_ratio(picture.type), average = cost_avg_.value;
@@ -195,7 +205,7 @@ double ABR_RC::IntraQscale(const EncPicture& picture) {
     i_mod_ = std::max(i_mod_, 1.0);
 
   double qscale = 0.9 * qscale_from_qp(kPictureI, p_qp_avg_.value);
-  if (IsCbr() && picture.source->type_request == kRequestSceneCut)
+  if (IsCbr() && picture.source->type_request == kRequestSceneCut && next_cost_ > 0)
     qscale = Complexity06(next_cost_) / rate_factor_;
   qscale *= i_mod_ * buffer_factor_;
 
@@ -217,8 +227,8 @@ double ABR_RC::QscaleByCost(const EncPicture& picture) {
   double qscale = Complexity06(cost_avg_.value) / rate_factor_;
   if (picture.type == kPictureI) return qscale * buffer_factor_;
 
-  // Up to 250 frames behind an I picture its scale counts, too: half at first.
-  const double distance = picture.display_number / 2 - last_i_number_;
+  // Up to 250 pictures behind an I picture its scale counts, too: half at first.
+  const double distance = record_number(picture) - last_i_number_;
   qscale -= (qscale - last_i_qscale_) * std::clamp((250 - distance) / 250, 0.0, 1.0) / 2;
 
   if (end_flag_ && b_count_ == 0) {
@@ -277,14 +287,15 @@ double ABR_RC::LowerQscale(const EncPicture& picture, double qscale, double lowe
 
 // The feedback above corrects a scale by at most a third, which is too little where many I pictures count
 // less than they take. So a variable rate comes back to its average by this factor, the faster the shorter
-// the stream is so far.
+// the stream is so far: where 12 per cent too much is spent, the sixth power doubles the scale.
 double ABR_RC::RateCorrection() const {
   if (IsCbr()) return 1;
   const double ratio = 1 + overspent() / (total_target_bits_ + 5.0 * settings().AvgBitrate);
   return std::min(std::pow(std::max(ratio, 1.0), 6), 8.0);
 }
 
-// Errors are hard to see there.
+// Coding errors are hard to see in dark, moving pictures, so these get a coarser quantiser. Dark is a mean
+// below 28 of 255, moving a cost above 250 for each macroblock, of which less than a fifth are still.
 bool ABR_RC::IsDarkAndMoving(const SourceFrame& frame) const {
   const AnalysisSums& sums = frame.sums;
   return frame.luma.mean < (28 << params_->seq.bit_depth_luma_minus8) &&
@@ -326,7 +337,7 @@ double ABR_RC::DecideQpSecondPass(const EncPicture& picture) {
   const double pass2_factor = std::clamp(deviation * gain / reserve + 1, least, most);
 
   TwoPassPlan::AnchorState anchor{type_qscale_[kPictureP], skip_carry_};
-  const int32_t distance = picture.display_number / 2 - last_i_number_;
+  const int32_t distance = record_number(picture) - last_i_number_;
   const double qscale = plan_.Decide(coded_, pass2_factor, distance, hrd_, anchor);
   skip_carry_ = anchor.skip_carry;
   skip_flag_ = anchor.skip_flag;
@@ -345,7 +356,7 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
   total_bits_ += bits;
   coded_ticks_ += picture.duration_ticks;
   total_target_bits_ += picture.duration_ticks * bits_per_tick();
-  if (type == kPictureI) last_i_number_ = picture.display_number / 2;
+  if (type == kPictureI) last_i_number_ = record_number(picture);
   if (pass_ != 2) UpdateModel(picture, bits, qp);
   total_bits_ += static_cast<double>(hrd_.GetFillerBits());
 }
@@ -357,11 +368,11 @@ void ABR_RC::UpdateModel(const EncPicture& picture, double bits, int32_t qp) {
 
   // An I picture counts less, the more pictures profit from it.
   const double scale = intra ? std::clamp(intra_period(settings()) * 0.125, 1.0, 4.0) : scale_ratio(type);
-  const double cost = intra || !IsCbr() ? cost_ : cost_avg_.value;
-  // Only bits of macroblocks: headers don't shrink with the scale, and would raise it ever more in still
-  // scenes.
-  const double mb_bits = sums_.residual_bits + sums_.header_bits;
-  qnorm_bits_ += mb_bits * qscale / (Complexity06(cost) * scale * std::min(i_mod_, 1.0));
+  // In still scenes the look-ahead finds next to no cost, but second fields take bits all the same. Against
+  // such a cost they would look so dear that the scales of the following scenes lost half of the rate.
+  const double own_cost = std::max<double>(cost_, kEmptyShare * type_cost_avg_[type].value);
+  const double cost = intra || !IsCbr() ? own_cost : cost_avg_.value;
+  qnorm_bits_ += bits * qscale / (Complexity06(cost) * scale * std::min(i_mod_, 1.0));
   rate_factor_ = (total_target_bits_ + 1) / (qnorm_bits_ + 1);
 
   if (type <= kPictureP) type_avg_[type].add(bits_at_1, kAverageWindow);
@@ -373,7 +384,7 @@ void ABR_RC::UpdateModel(const EncPicture& picture, double bits, int32_t qp) {
 
   // Nearly empty pictures say nothing about the others.
   type_cost_avg_[type].add(cost_, std::numeric_limits<int32_t>::max());
-  if (type_cost_avg_[type].count > 1 && cost_ > 0.1 * type_cost_avg_[type].value)
+  if (type_cost_avg_[type].count > 1 && cost_ > kEmptyShare * type_cost_avg_[type].value)
     type_factor_[type].add(bits_at_1, intra ? intra_window(settings(), kAverageWindow) : kTypicalWindow);
 }
 
@@ -384,7 +395,7 @@ void ABR_RC::KeepRecord(const EncPicture& picture, const PictureSize& size) cons
   record.pic_struct = picture.pic_struct;
   record.flags = picture.flags;
   record.qp = average_qp(picture);
-  record.number = picture.is_field() ? picture.display_number : picture.display_number / 2;
+  record.number = record_number(picture);
   record.tick_position = picture.tick_position;
   record.duration = picture.duration_ticks;
   record.ticks_since_bp = picture.ticks_since_bp;

@@ -48,14 +48,13 @@ double ABR_RC::FirstCorrection(const EncPicture& picture, double qscale, int cou
     removal.begins_period |= type == kPictureI;
     const double bits = kShareOfBits * cost * TypicalBits(type) / std::max(scale, 0.01);
     buffer.UpdatePicture(removal, static_cast<int64_t>(bits), 0);
+    if (type == kPictureI) removal.ticks = 0;
+    removal.ticks += picture.duration_ticks;
+    removal.begins_period = false;
 
     const double weight = static_cast<double>(count - i) / count;
     if (may_rise && IsLow(picture, buffer, removal, i)) return 1 + kRise * weight;
     if (may_fall && IsHigh(picture, buffer, i, count)) return 1 / (1 + kFall * weight);
-
-    if (type == kPictureI) removal.ticks = 0;
-    removal.ticks += picture.duration_ticks;
-    removal.begins_period = false;
   }
   return 1;
 }

@@ -16,6 +16,16 @@ double growth(int32_t from_qp, int32_t to_qp) {
 void TQM_RC::Observe(const EncPicture& picture) {
   cost_ = picture.source->sums.best_cost;
   costs_.add(cost_, 0.5);
+  if (qps_.weight == 0) last_p_ = FirstQscale();
+}
+
+// For B pictures before the first P picture: from the cost of the first picture and the size that an average
+// one may have.
+double TQM_RC::FirstQscale() const {
+  const double period = intra_period(settings()), bits_per_tick = settings().AvgBitrate / hrd_.GetTickRate();
+  const double cost = std::max(cost_, 1);
+  const double qp = 35 - 0.25 * std::sqrt(period * bits_per_tick * 60'000 / ((period + 3) * cost));
+  return qscale_from_qp(kPictureP, std::clamp(qp, 10.0, 45.0));
 }
 
 int32_t TQM_RC::DecideQp(const EncPicture& picture, bool) {

@@ -27,6 +27,7 @@ class TQM_RC final : public CopyableRateControl<TQM_RC> {
   void Observe(const EncPicture& picture) override;
   int32_t DecideQp(const EncPicture& picture, bool replay) override;
 
+  double FirstQscale() const;
   double IntraQscale() const;
   double InterQscale() const;
   double BipredictiveQscale(PictureType type) const;

@@ -46,7 +46,9 @@ TwoPassPlan& TwoPassPlan::operator=(const TwoPassPlan& other) {
   return *this;
 }
 
-// Residuals shrink a little faster than the scale grows; types and motion vectors far slower.
+// Residuals shrink a little faster than the scale grows; types and motion vectors only with its root, and not
+// at all in I pictures. What is neither may be large once, in parameter sets and messages: a big I picture is
+// judged without it.
 double TwoPassPlan::PredictBits(const AbrPlanRecord& picture, double qscale) {
   const RcStatsRecord& record = picture.record;
   const double least = kScaleOfType[record.type];
@@ -60,7 +62,9 @@ double TwoPassPlan::PredictBits(const AbrPlanRecord& picture, double qscale) {
   return header * record.header_bits + std::pow(finer, 1.1) * record.residual_bits + record.other_bits;
 }
 
-// Pictures of which much is copied later are worth more.
+// How much finer a picture should be because others copy it, errors included. That follows from the share of
+// macroblocks without residual in the P pictures behind it and in the B pictures up to the second of these;
+// and from how many pictures come next that copy a good part of it at less than half of its bits.
 double TwoPassPlan::AnchorRatio(int32_t i) const {
   const AbrPlanRecord& picture = (*this)[i];
   const double mbs = params_->mb_map.area;

@@ -74,7 +74,7 @@ class TwoPassPlan {
   void PlannedQscales(double factor, std::pmr::vector<double>& scales) const;
   double SmoothQscale(int32_t i, std::pmr::vector<double>& scales) const;
   double SmoothIntraQscale(int32_t i, std::pmr::vector<double>& scales) const;
-  double CapFirstIntra() const;
+  double CapFirstIntra(const std::pmr::vector<double>& scales) const;
   double PlanWithHrd(bool keep_planned_before);
 
   // --- the buffer over the pictures ahead ---

@@ -19,7 +19,9 @@ double Complexity02(double complexity) {
 
 // --- the scales for one factor ---
 
-// From the last picture to the first, since a picture follows those that refer to it.
+// From the last picture to the first, since a picture follows those that refer to it. A P picture that takes
+// next to nothing keeps the scale of the P picture behind it. I pictures follow the P pictures behind them;
+// PulseReduction changes how much finer they are.
 void TwoPassPlan::PlannedQscales(double factor, std::pmr::vector<double>& scales) const {
   const double pulse = intra_weight_factor(params_->settings);
   double p_qscale = Complexity02(plan_records_.back().complexity) / factor;
@@ -69,7 +71,7 @@ double TwoPassPlan::SmoothQscale(int32_t i, std::pmr::vector<double>& scales) co
   return Clamped(type, sum / weights);
 }
 
-// I pictures stay close to the P pictures around them; in short groups they may be coarser.
+// I pictures stay close to the P pictures around them. Before short groups they may be 1.5 times coarser.
 double TwoPassPlan::SmoothIntraQscale(int32_t i, std::pmr::vector<double>& scales) const {
   const double period = intra_period(params_->settings);
   const int32_t next = NextIntra(i);
@@ -89,7 +91,7 @@ double TwoPassPlan::SmoothIntraQscale(int32_t i, std::pmr::vector<double>& scale
 
   double sum = qscale, weights = 1;
   for (j = std::max(i - 5, 0); j <= std::min(i + 5, size() - 1); ++j) {
-    if (j == i || (*this)[j].type() > kPictureP) continue;
+    if ((*this)[j].type() > kPictureP) continue;
     const double weight = 1 / (std::pow(std::abs(j - i), 5) + 1);
     sum += weight * scales[static_cast<size_t>(j)];
     weights += weight;
@@ -97,14 +99,15 @@ double TwoPassPlan::SmoothIntraQscale(int32_t i, std::pmr::vector<double>& scale
   return Clamped(kPictureI, sum / weights);
 }
 
-// The stream shall not begin worse than it goes on.
-double TwoPassPlan::CapFirstIntra() const {
+// The stream shall not begin worse than it goes on, so its first picture is finer than the next I picture, by
+// 1.4 QPs at least. A new scene only counts if it is more complex.
+double TwoPassPlan::CapFirstIntra(const std::pmr::vector<double>& scales) const {
   const AbrPlanRecord& first = (*this)[0];
   const int32_t next = NextIntra(0);
   if (next >= std::min(size(), kWindow)) return first.qscale;
   const AbrPlanRecord& intra = (*this)[next];
   if (intra.record.request == kRequestSceneCut && intra.complexity <= first.complexity) return first.qscale;
-  return std::min(first.qscale, 0.85 * intra.qscale);
+  return std::min(scales[0], 0.85 * scales[static_cast<size_t>(next)]);
 }
 
 // Takes the plan through the buffer; returns all bits, filler included.
@@ -138,7 +141,7 @@ double TwoPassPlan::Trial(double factor, bool hrd_totals, std::pmr::vector<doubl
     at(i).planned_before = sum;
     sum += (*this)[i].predicted_bits;
   }
-  at(0).qscale = CapFirstIntra();
+  at(0).qscale = CapFirstIntra(scales);
   return hrd_totals ? PlanWithHrd(false) : sum;
 }
 
@@ -348,20 +351,25 @@ void TwoPassPlan::PlanSecondPass(std::pmr::memory_resource* memory) {
     const double ratio = search.SearchPlan(initial_total, factor);
     return std::pair(ratio, search.converged());
   };
-  bool hrd_mode = true;
-  if (!hrd.GetCbrFlag()) {
-    const auto [ratio1, converged1] = search(true);
-    const auto [ratio0, converged0] = search(false);
-    const double error1 = std::abs(1 - ratio1), error0 = std::abs(1 - ratio0);
-    hrd_mode = error0 > error1 * highest_rate / settings.AvgBitrate;
-    if (converged1 == converged0)
-      hrd_mode |= ratio1 < 0.5 && ratio0 < 0.5;
-    else if (converged1)
-      hrd_mode |= error1 < 0.025;
-    else
-      hrd_mode &= error0 >= 0.025;
+  if (hrd.GetCbrFlag()) {
+    search(true);
+    return;
   }
-  search(hrd_mode);
+  const auto [ratio0, converged0] = search(false);
+  std::pmr::vector<AbrPlanRecord> without_hrd_mode(plan_records_, memory);
+  const auto [ratio1, converged1] = search(true);
+  const double error1 = std::abs(1 - ratio1), error0 = std::abs(1 - ratio0);
+  bool hrd_mode = error0 > error1 * highest_rate / settings.AvgBitrate;
+  if (converged1 == converged0)
+    hrd_mode |= ratio1 < 0.5 && ratio0 < 0.5;
+  else if (converged1)
+    hrd_mode |= error1 < 0.025;
+  else
+    hrd_mode &= error0 >= 0.025;
+  if (!hrd_mode) {
+    plan_hrd_mode_ = false;
+    plan_records_ = std::move(without_hrd_mode);
+  }
 }
 
 }  // namespace h264out

@@ -106,6 +106,19 @@ TEST(RateControl, SeesHardScenesComing) {
   EXPECT_LE(highest_qp(1), highest_qp(0) - 4);
 }
 
+// Whether or not the cost of the frames behind a cut is known.
+TEST(RateControl, SpendsNoWholeBufferOnACut) {
+  for (const int32_t preview : {0, 1}) {
+    InternalSettings settings = rate_settings(kConstantRate);
+    settings.VBVPreview = preview;
+    SimulatedEncoder encoder(cif(settings));
+    encoder.cuts = true;
+    const auto pictures = encoder.code(costs({{311, 60'000}}));
+    for (size_t cut = 31; cut < pictures.size(); cut += 31)
+      EXPECT_GT(pictures[cut].qp, pictures[cut - 3].qp - 8) << preview << " " << cut;
+  }
+}
+
 TEST(RateControl, SavesOnDarkMotion) {
   const auto first_p_qp = [](int32_t brightness, int32_t cost) {
     SimulatedEncoder encoder(cif(rate_settings(kConstantRate)));

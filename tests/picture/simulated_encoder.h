@@ -45,6 +45,7 @@ class SimulatedEncoder {
       source.type = frame.type;
       source.sums = frame.sums;
       source.luma.mean = brightness;
+      if (cuts && frame.type == kPictureI) source.type_request = kRequestSceneCut;
       for (size_t next = i + 1; next < std::min(i + 50, costs.size()); ++next)
         source.following.push_back(info(next));
       source.more_follow = costs.size() - i > 50;
@@ -64,6 +65,7 @@ class SimulatedEncoder {
   const RateControl& control() const { return *control_; }
 
   int32_t brightness = 100;  // of all frames
+  bool cuts = false;         // every I picture begins a new scene
 
  private:
   CodedPicture code(PictureType type, SourceFrame& source, uint32_t number) {

@@ -150,6 +150,13 @@ TEST(Rates, AreKeptOverAMinute) {
   EXPECT_NEAR(code({"motion 1500"}, options, true).rate(), 150'000, 3000);
 }
 
+// The look-ahead finds no cost in a still scene, but its second fields take bits.
+TEST(Rates, OfFieldsRecoverFromStillScenes) {
+  const std::string options = "--bitrate 300k --structure 1 --set level_id=30" + kFast;
+  const Stream stream = code({"still 300", "fields 600"}, options);
+  EXPECT_NEAR(2 * stream.rate(), 300'000, 15'000);
+}
+
 // Quantisers are chosen before the sizes of the pictures in flight are known.
 TEST(Rates, HardlyDependOnThePicturesInFlight) {
   const auto rate = [](const std::string& pictures) {
@@ -185,6 +192,15 @@ TEST(Quantisers, ByRatioFollowTheContentSlowly) {
   ASSERT_EQ(stream.types(), "I" + std::string(29, 'P'));
   for (size_t i = 2; i < qps.size(); ++i) EXPECT_LE(std::abs(qps[i] - qps[i - 1]), 4) << i;
   EXPECT_GT(qps.back(), qps[14] + 4);
+}
+
+TEST(Quantisers, ByRatioNeedNoPPictures) {
+  const Stream stream = code({"motion 10"},
+                             "--set bit_rate_mode=3 --set hrd_maintain=0 --set idr_interval=2"
+                             " --set adaptive_b_frames=0 --set idr_frequency=0" +
+                                 kFast);
+  ASSERT_EQ(stream.types().substr(0, 5), "IIBIB");
+  EXPECT_GT(26 + std::ranges::min(stream.each("slice_qp_delta")), 5);
 }
 
 TEST(Quantisers, RiseUntilPicturesFit) {
