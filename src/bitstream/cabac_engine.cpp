@@ -36,11 +36,11 @@ CabacTables::CabacTables() {
   }
 }
 
-CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp) {
+CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp, int cabac_init_idc) {
   const int qp = std::clamp(slice_qp, 0, 51);
   CabacContexts contexts;
   for (size_t i = 0; i < contexts.size(); ++i) {
-    const h264::CabacInit init = h264::kCabacInit[intra_slice ? 0 : 1][i];
+    const h264::CabacInit init = h264::kCabacInit[intra_slice ? 0 : 1 + cabac_init_idc][i];
     const int state = std::clamp((init.m * qp >> 4) + init.n, 1, 126);
     contexts[i] = state < 64 ? 2 * (63 - state) : 2 * (state - 64) + 1;
   }

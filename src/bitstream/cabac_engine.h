@@ -13,8 +13,8 @@ namespace h264out {
 // (ctxIdx 460 and above) are not coded.
 using CabacContexts = std::array<uint8_t, 460>;
 
-// Clause 9.3.1.1, with cabac_init_idc 0 for P and B slices.
-CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp);
+// Clause 9.3.1.1. The index counts in P and B slices only.
+CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp, int cabac_init_idc = 0);
 
 // coeff_abs_level_minus1 is unary up to this value.
 inline constexpr int kLevelPrefixLimit = 14;

@@ -10,10 +10,12 @@
 namespace h264out {
 
 // Codes of clauses 9.1 and 9.2. Sink is BitWriter or BitCounter.
-template <class Sink>
+template <class Sink, MotionDetail kDetail>
 class CavlcMb {
  public:
+  static constexpr MotionDetail kMotionDetail = kDetail;
   static constexpr bool kWhole8x8Blocks = false;
+  static constexpr bool kHas8x8Ref0 = true;
 
   explicit CavlcMb(Sink& sink) : sink_(sink) {}
 
@@ -35,6 +37,8 @@ class CavlcMb {
   void mb_type(const MbContext& c) { bits_put_ue(sink_, c.mb.mb_type - (c.slice.type == kSliceP ? 1 : 0)); }
 
   void sub_mb_type(const MbContext& c, int quadrant) {
+    if constexpr (kDetail == MotionDetail::blocks)
+      return bits_put_ue(sink_, c.parts_of(c.mb).sub_mb_type[quadrant]);
     if (c.slice.type == kSliceP) return bits_put_ue(sink_, 0);  // P_L0_8x8
     const bool list0 = c.mb.ref_idx[0][quadrant] >= 0;
     const bool list1 = c.mb.ref_idx[1][quadrant] >= 0;
@@ -59,10 +63,8 @@ class CavlcMb {
     bits_put_te(sink_, c.mb.ref_idx[list][quadrant], c.num_ref_idx_active(list) - 1);
   }
 
-  void mvd(const MbContext& c, int list, int quadrant) {
-    bits_put_se(sink_, c.mb.mvd[list][quadrant].x);
-    bits_put_se(sink_, c.mb.mvd[list][quadrant].y);
-  }
+  void mvd(const MbContext& c, int list, int quadrant) { put_mvd(c.mb.mvd[list][quadrant]); }
+  void mvd_of_block(const MbContext& c, int list, int block) { put_mvd(c.parts_of(c.mb).mvd[list][block]); }
 
   void begin_samples() { bits_flush(sink_); }
   void sample(int16_t value, int bit_depth) { bits_put(sink_, static_cast<uint16_t>(value), bit_depth); }
@@ -106,6 +108,11 @@ class CavlcMb {
   }
 
  private:
+  void put_mvd(MotionVector difference) {
+    bits_put_se(sink_, difference.x);
+    bits_put_se(sink_, difference.y);
+  }
+
   const int16_t* put_block(int token_class, int size, int count, const int16_t* levels) {
     if (count > 0) return put_coded_block(token_class, size, count, levels);
     const h264::VlcCode token = h264::kCoeffToken[token_class][0][0];

@@ -9,7 +9,7 @@
 namespace h264out {
 
 // Numbered as ctxBlockCat.
-enum BlockKind : uint8_t { kLumaDc, kLumaAc, kLuma4x4, kChromaDc, kChromaAc, kLuma8x8 };
+enum BlockKind : uint8_t { kLumaDc, kLumaAc, kLuma4x4, kChromaDcBlock, kChromaAc, kLuma8x8 };
 
 // The 4x4 blocks of a plane. Chroma has fewer columns than luma, and in 4:2:0 fewer rows.
 struct BlockGrid {
@@ -31,8 +31,25 @@ inline constexpr uint8_t kBlockSize[6] = {16, 15, 16, 0, 15, 64};
 // Quadrants that begin a partition, by shape: bit x + 2 * y.
 inline constexpr uint8_t kPartitions[] = {0b0001, 0b0101, 0b0011, 0b1111};
 
+// P_8x8ref0, whose references are all 0 and not sent. Only CAVLC has it.
+inline bool is_8x8_ref0(const MbContext& c) {
+  return c.slice.type == kSliceP && c.mb.mb_type == kMbTypeP8x8Ref0;
+}
+
+// Whether an inter macroblock with levels sends transform_size_8x8_flag.
+inline bool may_transform_8x8(const MbContext& c) {
+  if (c.is(kMbDirect)) return c.slice.direct_8x8_inference;
+  for (int quadrant = 0; quadrant < 4 && c.is(kMbInter8x8); ++quadrant) {
+    const SubMbType type = c.sub_mb_type(quadrant);
+    if (type.lists == 0 ? !c.slice.direct_8x8_inference : type.shape != kPart16x16) return false;
+  }
+  return true;
+}
+
 template <class Coder>
 class MacroblockLayer {
+  static constexpr bool kByBlock = Coder::kMotionDetail == MotionDetail::blocks;
+
  public:
   MacroblockLayer(Coder& coder, const MbContext& context, MbHistory& history, const int16_t* levels)
       : coder_(coder), c_(context), mb_(context.mb), history_(history), levels_(levels) {}
@@ -70,17 +87,18 @@ class MacroblockLayer {
 
  private:
   void code_prediction() {
-    const bool may_transform_8x8 = c_.slice.transform_8x8_mode;
+    const bool transform_8x8_mode = c_.slice.transform_8x8_mode;
     if (c_.is(kMbInter8x8))
       for (int quadrant = 0; quadrant < 4; ++quadrant) coder_.sub_mb_type(c_, quadrant);
     if (c_.is(kMbINxN)) {
-      if (may_transform_8x8) coder_.transform_size_8x8_flag(c_);
+      if (transform_8x8_mode) coder_.transform_size_8x8_flag(c_);
       code_intra_modes();
     }
     if (c_.is(kMbIntra) && c_.slice.chroma_format_idc != 0) coder_.intra_chroma_pred_mode(c_);
     if (c_.is(kMbInterLarge | kMbInter8x8)) code_motion();
     if (!c_.is(kMbI16x16)) coder_.coded_block_pattern(c_);
-    if (may_transform_8x8 && !c_.is(kMbIntra) && (mb_.cbp & 15) != 0) coder_.transform_size_8x8_flag(c_);
+    if (transform_8x8_mode && !c_.is(kMbIntra) && (mb_.cbp & 15) != 0 && (!kByBlock || may_transform_8x8(c_)))
+      coder_.transform_size_8x8_flag(c_);
   }
 
   void code_intra_modes() {
@@ -102,10 +120,20 @@ class MacroblockLayer {
   void code_motion() {
     const int lists = c_.slice.type == kSliceB ? 2 : 1;
     for (int list = 0; list < lists; ++list)
-      if (c_.num_ref_idx_active(list) > 1)
+      if (c_.num_ref_idx_active(list) > 1 && !(kByBlock && Coder::kHas8x8Ref0 && is_8x8_ref0(c_)))
         for_each_partition(list, [&](int quadrant) { coder_.ref_idx(c_, list, quadrant); });
     for (int list = 0; list < lists; ++list)
-      for_each_partition(list, [&](int quadrant) { coder_.mvd(c_, list, quadrant); });
+      for_each_partition(list, [&](int quadrant) { code_mvds(list, quadrant); });
+  }
+
+  void code_mvds(int list, int quadrant) {
+    if constexpr (kByBlock) {
+      const PartShape shape = c_.is(kMbInter8x8) ? c_.sub_mb_type(quadrant).shape : kPart16x16;
+      for (int i = 0; i < 4; ++i)
+        if ((kPartitions[shape] >> i & 1) != 0) coder_.mvd_of_block(c_, list, kBlockOrder[4 * quadrant + i]);
+    } else {
+      coder_.mvd(c_, list, quadrant);
+    }
   }
 
   void code_qp_delta() {

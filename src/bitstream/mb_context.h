@@ -22,7 +22,15 @@ struct SliceSyntax {
   uint8_t bit_depth_luma = 8;
   uint8_t bit_depth_chroma = 8;
   uint8_t num_ref_idx_active[2] = {};  // as in the slice header
+  uint8_t cabac_init_idc = 0;
+  bool direct_8x8_inference = true;
+  // Beside mbs, in streams with MotionDetail::blocks; else null.
+  const MbParts* parts = nullptr;
 };
+
+// How finely the writers know motion: by quadrant, as the encoder makes it and MbInfo has it, or by 4x4 block
+// with all types of sub-macroblocks, as in SliceSyntax::parts.
+enum class MotionDetail { quadrants, blocks };
 
 // What the writers carry from one macroblock of a slice to the next.
 struct MbHistory {
@@ -62,6 +70,12 @@ class MbContext {
   // What lies to the left of a row of 4x4 blocks, or of 8x8 quadrants.
   Block left_block(int y) const { return left_[y]; }
   Block left_quadrant(int y) const { return {left_[2 * y].mb, left_[2 * y].row >> 1}; }
+
+  const MbParts& parts_of(const MbInfo& other) const { return slice.parts[&other - slice.mbs]; }
+  SubMbType sub_mb_type(int quadrant) const {
+    const int type = parts_of(mb).sub_mb_type[quadrant];
+    return slice.type == kSliceP ? kSubMbTypesP[type] : kSubMbTypesB[type];
+  }
 
   int num_ref_idx_active(int list) const {
     return slice.num_ref_idx_active[list] << (slice.mbaff && is(kMbField));

@@ -1,5 +1,7 @@
 #include "bitstream/parameter_sets.h"
 
+#include <algorithm>
+#include <iterator>
 #include <span>
 
 #include "bitstream/nal.h"
@@ -9,10 +11,6 @@ namespace h264out {
 namespace {
 
 constexpr int kExtendedSar = 255;
-
-bool has_high_syntax(const SeqParams& seq) {
-  return seq.profile_idc == 100 || seq.profile_idc == 110 || seq.profile_idc == 122 || seq.profile_idc == 144;
-}
 
 void put_flag(BitWriter& out, bool flag) {
   bits_put(out, flag, 1);
@@ -42,12 +40,17 @@ void put_scaling_matrix(BitWriter& out, const ScalingMatrix& matrix, int lists) 
 }
 
 void put_hrd(BitWriter& out, const HrdParams& hrd) {
-  bits_put_ue(out, 0);  // cpb_cnt_minus1
+  bits_put_ue(out, hrd.cpb_cnt_minus1);
   bits_put(out, hrd.bit_rate_scale, 4);
   bits_put(out, hrd.cpb_size_scale, 4);
-  bits_put_ue(out, hrd.bit_rate_value - 1);
-  bits_put_ue(out, hrd.cpb_size_value - 1);
-  put_flag(out, hrd.cbr_flag);
+  const auto put_schedule = [&](int64_t bit_rate_value, int64_t cpb_size_value, bool cbr_flag) {
+    bits_put_ue(out, static_cast<uint32_t>(bit_rate_value - 1));
+    bits_put_ue(out, static_cast<uint32_t>(cpb_size_value - 1));
+    put_flag(out, cbr_flag);
+  };
+  put_schedule(hrd.bit_rate_value, hrd.cpb_size_value, hrd.cbr_flag);
+  for (int i = 0; i < hrd.cpb_cnt_minus1; ++i)
+    put_schedule(hrd.more[i].bit_rate_value, hrd.more[i].cpb_size_value, hrd.more[i].cbr_flag);
   bits_put(out, hrd.initial_cpb_removal_delay_length_minus1, 5);
   bits_put(out, hrd.cpb_removal_delay_length_minus1, 5);
   bits_put(out, hrd.dpb_output_delay_length_minus1, 5);
@@ -76,7 +79,11 @@ void put_video_signal(BitWriter& out, const VuiParams& vui) {
       bits_put(out, vui.matrix_coefficients, 8);
     }
   }
-  put_flag(out, false);  // chroma_loc_info_present_flag
+  put_flag(out, vui.chroma_loc_info_present_flag);
+  if (vui.chroma_loc_info_present_flag) {
+    bits_put_ue(out, vui.chroma_sample_loc_type_top_field);
+    bits_put_ue(out, vui.chroma_sample_loc_type_bottom_field);
+  }
 }
 
 void put_vui(BitWriter& out, const VuiParams& vui) {
@@ -111,7 +118,7 @@ void put_profile(BitWriter& out, const SeqParams& seq) {
   put_flag(out, seq.constraint_set1_flag);
   put_flag(out, seq.constraint_set2_flag);
   put_flag(out, seq.constraint_set3_flag);
-  bits_put(out, 0, 4);
+  bits_put(out, seq.constraint_set4_to_7, 4);
   bits_put(out, seq.level_idc, 8);
   bits_put_ue(out, seq.seq_parameter_set_id);
   if (!has_high_syntax(seq)) return;
@@ -127,6 +134,14 @@ void put_picture_format(BitWriter& out, const SeqParams& seq) {
   bits_put_ue(out, seq.log2_max_frame_num_minus4);
   bits_put_ue(out, seq.pic_order_cnt_type);
   if (seq.pic_order_cnt_type == 0) bits_put_ue(out, seq.log2_max_pic_order_cnt_lsb_minus4);
+  if (seq.pic_order_cnt_type == 1) {
+    put_flag(out, seq.delta_pic_order_always_zero_flag);
+    bits_put_se(out, seq.offset_for_non_ref_pic);
+    bits_put_se(out, seq.offset_for_top_to_bottom_field);
+    bits_put_ue(out, seq.num_ref_frames_in_pic_order_cnt_cycle);
+    for (int i = 0; i < seq.num_ref_frames_in_pic_order_cnt_cycle; ++i)
+      bits_put_se(out, seq.offset_for_ref_frame[i]);
+  }
   bits_put_ue(out, seq.max_num_ref_frames);
   put_flag(out, seq.gaps_in_frame_num_value_allowed_flag);
   bits_put_ue(out, seq.pic_width_in_mbs_minus1);
@@ -149,6 +164,11 @@ void finish_unit(BitWriter& rbsp, BitWriter& out, NalUnitType type, bool start_c
 }
 
 }  // namespace
+
+bool has_high_syntax(const SeqParams& seq) {
+  static constexpr uint8_t kProfiles[] = {100, 110, 122, 144, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135};
+  return std::ranges::find(kProfiles, seq.profile_idc) != std::end(kProfiles);
+}
 
 void write_sps(BitWriter& scratch, BitWriter& out, const SeqParams& seq, bool start_code) {
   bits_reset(scratch);

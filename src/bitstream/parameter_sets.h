@@ -8,6 +8,9 @@
 // `scratch` takes the unit's payload on the way and can be any writer that is not in use.
 namespace h264out {
 
+// The profile has chroma format, bit depths and scaling lists in its parameter sets (clause 7.3.2.1.1).
+bool has_high_syntax(const SeqParams& seq);
+
 void write_sps(BitWriter& scratch, BitWriter& out, const SeqParams& seq, bool start_code);
 
 // Nothing without an auxiliary format.

@@ -65,8 +65,10 @@ void put_message(BitWriter& rbsp, SeiPayloadType type, std::span<const uint8_t> 
 void put_buffering_period(BitWriter& out, const SeqParams& seq, uint32_t removal_delay, uint32_t offset) {
   const auto put_delays = [&](const HrdParams& hrd) {
     const int length = hrd.initial_cpb_removal_delay_length_minus1 + 1;
-    bits_put(out, removal_delay, length);
-    bits_put(out, offset, length);
+    for (int i = 0; i <= hrd.cpb_cnt_minus1; ++i) {
+      bits_put(out, removal_delay, length);
+      bits_put(out, offset, length);
+    }
   };
   bits_put_ue(out, seq.seq_parameter_set_id);
   if (seq.vui.nal_hrd_parameters_present_flag) put_delays(seq.vui.nal_hrd);

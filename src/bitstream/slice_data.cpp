@@ -1,20 +1,13 @@
 #include "bitstream/slice_data.h"
 
-#include <algorithm>
-
-#include "bitstream/cabac_mb.h"
-#include "bitstream/cavlc_mb.h"
+#include "bitstream/slice_data.inl"
 
 namespace h264out {
-namespace {
 
-void count_macroblock(RcSliceStats& stats, const MbInfo& mb) {
-  const auto qp = static_cast<uint32_t>(std::max<int>(mb.qp, 0));
-  stats.min_qp = std::min(stats.min_qp, qp);
-  stats.max_qp = std::max(stats.max_qp, qp);
-  stats.qp_sum += qp;
-  ++((mb.flags & kMbIntra) != 0 ? stats.intra_mbs : mb.cbp != 0 ? stats.coded_mbs : stats.empty_mbs);
-}
+// In small_parts.cpp. Beside each other, the compiler would keep both smaller than is good for the encoder.
+extern template const int16_t* SliceDataWriter::write_with<MotionDetail::blocks>(int32_t, const int16_t*);
+
+namespace {
 
 template <class Coder>
 uint32_t count_with(Coder coder, const MbContext& context, MbHistory& history, const int16_t* levels) {
@@ -44,28 +37,15 @@ SliceSyntax slice_syntax(const EncPicture& picture, const SliceInfo& slice, cons
 SliceDataWriter::SliceDataWriter(const SliceSyntax& slice, BitWriter& out)
     : slice_(slice),
       out_(out),
-      contexts_(cabac_init_contexts(slice.type == kSliceI, slice.qp)),
+      contexts_(cabac_init_contexts(slice.type == kSliceI, slice.qp, slice.cabac_init_idc)),
       cabac_output_(out),
       cabac_(contexts_, cabac_output_),
       history_{.qp = slice.qp} {}
 
-template <class Coder>
-const int16_t* SliceDataWriter::write(Coder coder, int32_t address, const int16_t* levels) {
-  const MbInfo& mb = slice_.mbs[address];
-  const MbContext context(slice_, mb, address);
-  MacroblockLayer<Coder> layer(coder, context, history_, levels);
-  const size_t begin = coder.bits_written();
-  const bool coded = layer.code_header();
-  const size_t header_end = coder.bits_written();
-  if (coded) levels = layer.code_residual();
-  stats_.header_bits += header_end - begin;
-  stats_.residual_bits += coder.bits_written() - header_end;
-  count_macroblock(stats_, mb);
-  return levels;
-}
-
 const int16_t* SliceDataWriter::write_macroblock(int32_t address, const int16_t* levels) {
-  return slice_.cabac ? write(CabacMb(cabac_), address, levels) : write(CavlcMb(out_), address, levels);
+  if (slice_.parts) [[unlikely]]
+    return write_with<MotionDetail::blocks>(address, levels);
+  return write_with<MotionDetail::quadrants>(address, levels);
 }
 
 void SliceDataWriter::finish() {
@@ -83,11 +63,12 @@ uint32_t count_macroblock_bits(const SliceSyntax& slice, MbRateState& state, con
   const MbContext context(slice, mb, address);
   if (slice.cabac) {
     CabacCost cost(state.contexts);
-    count_with(CabacMb(cost), context, state.history, levels);
+    count_with(CabacMb<CabacCost, MotionDetail::quadrants>(cost), context, state.history, levels);
     return cost.bits_written(kRateUnit);
   }
   BitCounter counter;
-  return kRateUnit * count_with(CavlcMb(counter), context, state.history, levels);
+  return kRateUnit *
+         count_with(CavlcMb<BitCounter, MotionDetail::quadrants>(counter), context, state.history, levels);
 }
 
 }  // namespace h264out

@@ -32,6 +32,8 @@ class SliceDataWriter {
   uint64_t cabac_bins() const { return cabac_.bins(); }
 
  private:
+  template <MotionDetail kDetail>
+  const int16_t* write_with(int32_t address, const int16_t* levels);
   template <class Coder>
   const int16_t* write(Coder coder, int32_t address, const int16_t* levels);
 

@@ -111,7 +111,8 @@ void put_reference_syntax(BitWriter& out, const SliceHeaderFields& fields, const
 
 void put_marking(BitWriter& out, const SliceHeaderFields& fields, bool idr) {
   if (idr) {
-    bits_put(out, 0, 2);  // no_output_of_prior_pics_flag, long_term_reference_flag
+    bits_put(out, fields.no_output_of_prior_pics_flag, 1);
+    bits_put(out, fields.long_term_reference_flag, 1);
     return;
   }
   bits_put(out, fields.adaptive_ref_pic_marking_mode_flag, 1);
@@ -119,7 +120,8 @@ void put_marking(BitWriter& out, const SliceHeaderFields& fields, bool idr) {
   for (const RefMarking& marking : fields.marking) {
     bits_put_ue(out, marking.operation);
     if (marking.operation == 0) break;
-    bits_put_ue(out, marking.value);
+    if (marking.operation != 5) bits_put_ue(out, marking.value);
+    if (marking.operation == 3) bits_put_ue(out, marking.long_term_frame_idx);
   }
 }
 
@@ -173,7 +175,7 @@ void nal_write_slice_header(BitWriter& out, const SliceHeaderFields& fields, con
   const bool idr = nal.type == kNalIdrSlice || (nal.type == kNalAuxiliarySlice && nal.ref_idc == 3);
   bits_reset(out);
   bits_put_ue(out, fields.first_mb_in_slice);
-  bits_put_ue(out, fields.slice_type + 5);  // every slice of the picture has this type
+  bits_put_ue(out, fields.slice_type + (fields.one_slice_type ? 5 : 0));
   bits_put_ue(out, pic.pic_parameter_set_id);
   bits_put(out, fields.frame_num, seq.log2_max_frame_num_minus4 + 4);
   if (!seq.frame_mbs_only_flag) {
@@ -186,9 +188,15 @@ void nal_write_slice_header(BitWriter& out, const SliceHeaderFields& fields, con
     if (pic.bottom_field_pic_order_in_frame_present_flag && !fields.field_pic_flag)
       bits_put_se(out, fields.delta_pic_order_cnt_bottom);
   }
+  if (seq.pic_order_cnt_type == 1 && !seq.delta_pic_order_always_zero_flag) {
+    bits_put_se(out, fields.delta_pic_order_cnt[0]);
+    if (pic.bottom_field_pic_order_in_frame_present_flag && !fields.field_pic_flag)
+      bits_put_se(out, fields.delta_pic_order_cnt[1]);
+  }
+  if (pic.redundant_pic_cnt_present_flag) bits_put_ue(out, 0);  // redundant_pic_cnt
   if (fields.slice_type != kSliceI) put_reference_syntax(out, fields, seq, pic);
   if (nal.ref_idc != 0) put_marking(out, fields, idr);
-  if (pic.entropy_coding_mode_flag && fields.slice_type != kSliceI) bits_put_ue(out, 0);  // cabac_init_idc
+  if (pic.entropy_coding_mode_flag && fields.slice_type != kSliceI) bits_put_ue(out, fields.cabac_init_idc);
   bits_put_se(out, fields.slice_qp_delta);
   if (pic.deblocking_filter_control_present_flag) {
     bits_put_ue(out, fields.disable_deblocking_filter_idc);

@@ -31,16 +31,21 @@ struct RefWeightSyntax {
   int16_t chroma_offset[2] = {};
 };
 
+// More than all fields of a full buffer can need.
+inline constexpr int kMaxMarkings = 128;
+
 // The values of slice_header(); which of them are present follows from the parameter sets and the NAL unit.
 struct SliceHeaderFields {
   uint32_t first_mb_in_slice = 0;
   SliceType slice_type = kSliceI;
+  bool one_slice_type = true;  // every slice of the picture has this type: written as slice_type + 5
   uint32_t frame_num = 0;
   bool field_pic_flag = false;
   bool bottom_field_flag = false;
   uint32_t idr_pic_id = 0;
   uint32_t pic_order_cnt_lsb = 0;
   int32_t delta_pic_order_cnt_bottom = 1;
+  int32_t delta_pic_order_cnt[2] = {};  // order-count type 1
   bool direct_spatial_mv_pred_flag = true;
   uint8_t num_ref_idx_active[2] = {1, 1};
   bool ref_pic_list_modification_flag[2] = {};
@@ -48,8 +53,11 @@ struct SliceHeaderFields {
   uint8_t luma_log2_weight_denom = 0;
   uint8_t chroma_log2_weight_denom = 0;
   std::array<RefWeightSyntax, kMaxRefs> weights[2];
+  bool no_output_of_prior_pics_flag = false;  // this and the next: IDR pictures
+  bool long_term_reference_flag = false;
   bool adaptive_ref_pic_marking_mode_flag = false;
-  std::array<RefMarking, 3> marking;  // operation 0 ends the list
+  std::array<RefMarking, kMaxMarkings> marking;  // operation 0 ends the list
+  uint8_t cabac_init_idc = 0;
   int32_t slice_qp_delta = 0;
   uint8_t disable_deblocking_filter_idc = 0;
   int8_t slice_alpha_c0_offset_div2 = 0;

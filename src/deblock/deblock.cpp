@@ -3,11 +3,24 @@
 #include <algorithm>
 
 #include "deblock/edges.h"
+#include "deblock/encoder_records.h"
 #include "pixel/padding.h"
 #include "runtime/wavefront.h"
 
 namespace h264out {
 namespace {
+
+template <class Pel>
+FilterPlanes<Pel> filter_planes(const EncPicture& picture) {
+  const CodingParams& params = *picture.params;
+  const Planes& planes = picture.recon->planes;
+  const bool chroma = params.seq.chroma_format_idc != 0;
+  return {
+      .first = {planes.plane<Pel>(0), planes.plane<Pel>(chroma ? 1 : 0), planes.plane<Pel>(chroma ? 2 : 0)},
+      .stride = {params.luma.stride, chroma ? params.chroma.stride : 0},
+      .chroma_format_idc = params.seq.chroma_format_idc,
+      .bit_depth = {params.settings.BitDepthLuma, params.settings.BitDepthChroma}};
+}
 
 template <class Pel>
 void filter_rows(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
@@ -19,7 +32,8 @@ void filter_rows(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
   const int32_t row_size = params.mb_map.aligned_width * unit, cell_size = kCellColumns * unit;
   const int32_t rows = static_cast<int32_t>(job.mbs.size()) / row_size;
   const int32_t cells = (row_size + cell_size - 1) / cell_size;
-  const EdgeFilter<Pel> edges(job, level, memory);
+  const EdgeFilter<Pel, EncoderRecords> edges(filter_planes<Pel>(*job.picture), job.slices, job.filter,
+                                              EncoderRecords(job), level, memory);
   run_wavefront(
       pool, {cells, 0, rows * cells},
       [&](WavefrontRow& row) {

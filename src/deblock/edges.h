@@ -1,19 +1,34 @@
 #pragma once
 
 #include <memory_resource>
+#include <span>
 #include <vector>
 
 #include "deblock/kernels.h"
 #include "deblock/strength.h"
+#include "records/picture.h"
 
 namespace h264out {
 
-// Filters the edges that macroblocks own, in all planes: left to right, then top to bottom (clause 8.7). Rows
-// share it; it changes nothing but samples.
+// The planes of a picture that is filtered. Strides are those of the frame, also for a field: MbFilterInfo
+// has the positions of its macroblocks in lines of the frame.
 template <class Pel>
+struct FilterPlanes {
+  Pel* first[3];  // without chroma, all are luma
+  ptrdiff_t stride[2];
+  int chroma_format_idc;
+  int bit_depth[2];
+};
+
+// Filters the edges that macroblocks own, in all planes: left to right, then top to bottom (clause 8.7). Rows
+// share it; it changes nothing but samples. Of `Records`, see BoundaryStrengths; besides,
+//   bool is_filtered(int32_t address) const;   whether the macroblock's slice has the filter on
+template <class Pel, class Records>
 class EdgeFilter {
  public:
-  EdgeFilter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory);
+  EdgeFilter(const FilterPlanes<Pel>& planes, std::span<const SliceInfo> slices,
+             std::span<const MbFilterInfo> filter, const Records& records, CpuLevel level,
+             std::pmr::memory_resource* memory);
 
   // The macroblocks with addresses from `begin` to before `end`.
   void filter(int32_t begin, int32_t end) const;
@@ -29,10 +44,10 @@ class EdgeFilter {
   void set_limits(const EdgeLimits* (&limits)[3], int32_t address, int32_t other) const;
   void filter_parts(MbEdges<Pel> mb, int32_t address, const MbStrengths& strengths, int direction) const;
 
-  const DeblockJob job_;
-  const BoundaryStrengths strengths_;
+  const std::span<const MbFilterInfo> filter_;
+  const Records records_;
+  const BoundaryStrengths<Records> strengths_;
   const DeblockKernels<Pel>& kernels_;
-  const MbMotion* const motion_;
   MbEdges<Pel> origin_;  // a frame macroblock in the picture's corner
   std::pmr::vector<SliceLimits> limits_;
 };

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "deblock/deblock.h"
 #include "deblock/kernels.h"
+#include "h264/mb_info.h"
 
 namespace h264out {
 
@@ -19,32 +19,33 @@ struct MbStrengths {
   EdgeStrengths parts[2][2];
 };
 
+// `Records` knows the macroblocks of a picture, by address:
+//   int32_t width() const;                 of the picture, in macroblocks
+//   bool mbaff() const;
+//   bool at_left(int32_t address) const;   in the first column
+//   uint32_t flags(int32_t address) const;             MbFlag and slice index
+//   uint32_t blocks_with_levels(int32_t address) const;  of luma, by block_index()
+//   bool across_slices(int32_t address) const;         whether edges to other slices are filtered
+//   // The 4x4 blocks whose motion differs from that of the block to the left, and from that of the block
+//   above.
+//   // These two are the macroblocks behind the outer edges.
+//   void compare_motion(int32_t address, int32_t left, int32_t upper, uint32_t (&moved)[2]) const;
+template <class Records>
 class BoundaryStrengths {
  public:
-  explicit BoundaryStrengths(const DeblockJob& job);
+  explicit BoundaryStrengths(const Records& records) : records_(records) {}
 
   void derive(int32_t address, MbStrengths& strengths) const;
 
  private:
-  struct Motion;
-
-  bool is(int32_t address, uint32_t flags) const { return (motion_[address].flags & flags) != 0; }
-  uint32_t blocks_with_levels(int32_t address) const;
-  Motion motion_of(int32_t address) const;
+  bool is(int32_t address, uint32_t flags) const { return (records_.flags(address) & flags) != 0; }
   void find_neighbours(int32_t address, MbStrengths& strengths) const;
   void find_pair_neighbours(int32_t address, MbStrengths& strengths) const;
   void derive_inter(int32_t address, MbStrengths& strengths) const;
   EdgeStrengths left_part(int32_t address, int32_t pair, int part) const;
   EdgeStrengths top_part(int32_t address, int32_t above) const;
 
-  const MbInfo* const mbs_;
-  const MbFilterInfo* const filter_;
-  const MbMotion* const motion_;
-  const int32_t width_;
-  const bool mbaff_;
-  const bool across_slices_;
-  // Tell reference pictures apart, by list set, list and 1 + index; 0: the list is not used.
-  uint16_t picture_ids_[3][2][1 + kMaxRefs] = {};
+  const Records records_;
 };
 
 }  // namespace h264out

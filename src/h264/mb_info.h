@@ -8,7 +8,8 @@
 //   MbMotion     written by slice/ into the reconstructed picture, read by the loop filter, by neighbours and
 //                by later pictures;
 //   MbFilterInfo written by slice/ before the loop filter starts, read by the loop filter;
-//   MbSearchHint written and read by the motion search.
+//   MbSearchHint written and read by the motion search;
+//   MbParts      beside MbInfo, for streams that others have made.
 // Records stand in macroblock-address order; in MBAFF pictures the two macroblocks of a pair follow one
 // another.
 namespace h264out {
@@ -29,7 +30,7 @@ enum MbFlag : uint32_t {
   kMbHasD = 0x8000,
   kMbIntra = kMbINxN | kMbI16x16 | kMbIPcm,
 };
-inline constexpr int kMbSliceShift = 24;  // bits 24 to 31: slice index in the picture
+inline constexpr int kMbSliceShift = 16;  // bits 16 to 31: slice index in the picture
 
 constexpr bool same_slice(uint32_t flags_a, uint32_t flags_b) {
   return (flags_a >> kMbSliceShift) == (flags_b >> kMbSliceShift);
@@ -77,6 +78,27 @@ struct MbInfo {
   // available.
   int32_t mb_a, mb_b;
 };
+
+// Motion of a macroblock by 4x4 block, as streams of other encoders have it. In their MbInfo ref_idx is -1 in
+// skipped and direct macroblocks and in direct quadrants, and mvd is not used.
+struct MbParts {
+  uint8_t sub_mb_type[4];   // Tables 7-17 and 7-18, where the macroblock has four quadrants
+  int8_t ref_idx[2][4];     // by list and quadrant, also where it is derived (skipped, direct); -1: not used
+  MotionVector mv[2][16];   // by list and block_index()
+  MotionVector mvd[2][16];  // the same in every block of a partition; 0 where none is sent
+};
+
+// What a sub_mb_type means. Its shape divides the quadrant as it would divide a macroblock.
+struct SubMbType {
+  PartShape shape;
+  uint8_t lists;  // bit 0: list 0, bit 1: list 1; none: direct
+};
+inline constexpr uint8_t kMbTypeP8x8Ref0 = 5;  // MbInfo::mb_type, in P slices with CAVLC
+inline constexpr SubMbType kSubMbTypesP[4] = {{kPart16x16, 1}, {kPart16x8, 1}, {kPart8x16, 1}, {kPart8x8, 1}};
+inline constexpr SubMbType kSubMbTypesB[13] = {
+    {kPart8x8, 0},  {kPart16x16, 1}, {kPart16x16, 2}, {kPart16x16, 3}, {kPart16x8, 1},
+    {kPart8x16, 1}, {kPart16x8, 2},  {kPart8x16, 2},  {kPart16x8, 3},  {kPart8x16, 3},
+    {kPart8x8, 1},  {kPart8x8, 2},   {kPart8x8, 3}};
 
 struct MbMotion {
   uint32_t flags;         // copy of MbInfo::flags

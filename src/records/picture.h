@@ -62,6 +62,7 @@ struct WeightTables {
 struct RefMarking {
   uint8_t operation = 0;
   uint32_t value = 0;
+  uint32_t long_term_frame_idx = 0;  // of operation 3, which has two values
 };
 
 // What rate control counts over the macroblocks of a slice.

@@ -181,6 +181,23 @@ H264OUT_INLINE EdgeForms<Pixel, 8> filter_reference(const IntraEdge<Pixel>& edge
   return forms;
 }
 
+// The edge in the forms that prediction reads.
+template <int N, typename Pixel>
+H264OUT_INLINE EdgeForms<Pixel, N> prepare_edge(const IntraEdge<Pixel>& edge, uint32_t available) {
+  EdgeForms<Pixel, N> forms;
+  if constexpr (N == 8) {
+    forms.template fill_from<0>(filter_reference(edge, available).samples + forms.kThreeTap);
+  } else {
+    forms = forms_of<Pixel, N>(edge);
+  }
+  return forms;
+}
+
+template <int N, typename Pixel>
+void predict_block(Pixel* dst, int mode, const IntraEdge<Pixel>& edge, uint32_t available, int max) {
+  predict_nxn<N>(dst, mode, prepare_edge<N>(edge, available), available, max);
+}
+
 template <int N, typename Pixel>
 void try_modes(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
                uint32_t available, int max) {
@@ -194,12 +211,7 @@ void try_modes(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<
   if ((available & kAll) == kAll) modes |= kNeedAll;
   trials.modes = modes;
 
-  EdgeForms<Pixel, N> forms;
-  if constexpr (N == 8) {
-    forms.template fill_from<0>(filter_reference(edge, available).samples + forms.kThreeTap);
-  } else {
-    forms = forms_of<Pixel, N>(edge);
-  }
+  const EdgeForms<Pixel, N> forms = prepare_edge<N>(edge, available);
   constexpr int kRows = 16 / N;  // of samples in sixteen lanes
   Narrow<Pixel> source[N / kRows];
   for (int i = 0; i < N / kRows; ++i) source[i] = load<N>(src + 16 * kRows * i, 16);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 #include "runtime/cpu_level.h"
 
@@ -151,6 +152,37 @@ struct IntraTrials {
   alignas(64) Pixel pred[kIntraNxNModes][N * N];
 };
 
+// --- Coding decoded samples again ---
+
+// LevelScale4x4 or LevelScale8x8 (8.5.9) in raster order, times 2^qp_per, are what the levels of a block are
+// multiplied by at one QP.
+struct LevelScales {
+  const uint16_t* factor;
+  int qp_per;  // QP' / 6
+};
+
+// Some decoders scale the DC levels of 8-bit I_16x16 macroblocks (8.5.10) by a factor of 15 bits, and drop
+// the lowest bits of a larger one. Only scaling lists with a high first weight have bits there. `scale` is
+// the factor of the first coefficient, times 2^(QP' / 6).
+constexpr bool dc_scale_is_safe(int32_t scale, int max_sample) {
+  return max_sample > 255 || scale < 8192 || scale % 32 == 0;
+}
+
+// Blocks that are transformed together. Samples lie in the macroblock, but the prediction of a single block is
+// packed. Levels and coefficients of a block are in raster order, and the blocks follow one another in decoding
+// order (6.4.3).
+enum BlockArea : uint8_t {
+  kLumaQuadrant,    // four 4x4 blocks
+  kChromaQuadrant,  // the same, of a component with eight columns
+  kLumaHalf,        // two 8x8 blocks side by side
+  kBlock4x4,
+  kBlock8x8,
+  kBlockAreas
+};
+
+template <typename Pixel>
+using Coefficient = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
+
 template <typename Pixel>
 struct ResidualKernels {
   // These code the luma of a macroblock from job.src and job.pred and write all results of the job.
@@ -187,6 +219,21 @@ struct ResidualKernels {
   uint32_t (*luma_bits)(const BlkCodeJob<Pixel>& job, LevelGroups groups);
   uint32_t (*dc_bits)(const BlkCodeJob<Pixel>& job);
   uint32_t (*chroma_bits)(const ChromaCodeJob<Pixel>& job, int blocks);
+
+  // By BlockArea: the coefficients of src - pred, and the samples that levels make of a prediction. `dc`:
+  // scaled DC coefficients of four 4x4 blocks that are coded apart, or null; the levels have zeros there.
+  void (*transform[kBlockAreas])(Coefficient<Pixel>* coefficients, const Pixel* src, const Pixel* pred);
+  void (*rebuild[kBlockAreas])(Pixel* dst, const Pixel* pred, const int16_t* levels, const int32_t* dc,
+                               const LevelScales& scales, int max);
+
+  // The nearest levels of 4x4 and 8x8 blocks.
+  void (*divide[2])(int16_t* levels, const Coefficient<Pixel>* coefficients, int blocks,
+                    const LevelScales& scales);
+
+  // Intra prediction of one 4x4 or 8x8 block in a mode that its neighbours allow, packed. The 8x8 form
+  // filters the edge first.
+  Predict* predict_4x4;
+  Predict* predict_8x8;
 };
 
 // The kernels of a processor level, for uint8_t and uint16_t.

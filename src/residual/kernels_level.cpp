@@ -1,6 +1,7 @@
 #include "residual/code_block.inl"
 #include "residual/intra.inl"
 #include "residual/measure.inl"
+#include "residual/recode.inl"
 
 namespace h264out::H264OUT_LEVEL {
 
@@ -20,6 +21,15 @@ extern constexpr ResidualKernels<Pixel> kResidualKernels = {
     .luma_bits = luma_bits<Pixel>,
     .dc_bits = dc_bits<Pixel>,
     .chroma_bits = chroma_bits<Pixel>,
+    .transform = {transform_area<4, kLumaQuadrant, Pixel>, transform_area<4, kChromaQuadrant, Pixel>,
+                  transform_area<8, kLumaHalf, Pixel>, transform_area<4, kBlock4x4, Pixel>,
+                  transform_area<8, kBlock8x8, Pixel>},
+    .rebuild = {rebuild_area<4, kLumaQuadrant, Pixel>, rebuild_area<4, kChromaQuadrant, Pixel>,
+                rebuild_area<8, kLumaHalf, Pixel>, rebuild_area<4, kBlock4x4, Pixel>,
+                rebuild_area<8, kBlock8x8, Pixel>},
+    .divide = {divide_blocks<4, Coefficient<Pixel>>, divide_blocks<8, Coefficient<Pixel>>},
+    .predict_4x4 = predict_block<4, Pixel>,
+    .predict_8x8 = predict_block<8, Pixel>,
 };
 
 template const ResidualKernels<uint8_t> kResidualKernels<uint8_t>;

@@ -1,3 +1,5 @@
+#pragma once
+
 // Transforms, quantiser and reconstruction on bands: rows of four 4x4 blocks, or of two 8x8 blocks, side by
 // side in sixteen lanes. Coefficients and levels of a band are in column order: row u holds horizontal
 // frequency u of all blocks, and within a block the lanes hold the vertical frequencies.

@@ -28,20 +28,31 @@ struct ScalingMatrix {
   friend bool operator==(const ScalingMatrix&, const ScalingMatrix&) = default;
 };
 
-// hrd_parameters() with one schedule.
+// A further schedule of hrd_parameters().
+struct HrdSchedule {
+  int64_t bit_rate_value = 0;  // 1 more than bit_rate_value_minus1
+  int64_t cpb_size_value = 0;  // 1 more than cpb_size_value_minus1
+  bool cbr_flag = false;
+
+  friend bool operator==(const HrdSchedule&, const HrdSchedule&) = default;
+};
+
+// hrd_parameters(). Our own streams have one schedule.
 struct HrdParams {
   int32_t bit_rate_scale = 0;
   int32_t cpb_size_scale = 0;
-  int32_t bit_rate_value = 0;  // 1 more than bit_rate_value_minus1
-  int32_t cpb_size_value = 0;  // 1 more than cpb_size_value_minus1
+  int64_t bit_rate_value = 0;  // 1 more than bit_rate_value_minus1[0]
+  int64_t cpb_size_value = 0;  // 1 more than cpb_size_value_minus1[0]
   bool cbr_flag = false;
   int32_t initial_cpb_removal_delay_length_minus1 = 31;
   int32_t cpb_removal_delay_length_minus1 = 17;
   int32_t dpb_output_delay_length_minus1 = 17;
   int32_t time_offset_length = 24;
+  int32_t cpb_cnt_minus1 = 0;
+  std::array<HrdSchedule, 31> more = {};  // schedules 1 to cpb_cnt_minus1
 
-  int64_t bit_rate() const { return int64_t{bit_rate_value} << (6 + bit_rate_scale); }  // BitRate[0]
-  int64_t cpb_size() const { return int64_t{cpb_size_value} << (4 + cpb_size_scale); }  // CpbSize[0]
+  int64_t bit_rate() const { return bit_rate_value << (6 + bit_rate_scale); }  // BitRate[0]
+  int64_t cpb_size() const { return cpb_size_value << (4 + cpb_size_scale); }  // CpbSize[0]
 
   friend bool operator==(const HrdParams&, const HrdParams&) = default;
 };
@@ -61,6 +72,8 @@ struct VuiParams {
   int32_t transfer_characteristics = 2;
   int32_t matrix_coefficients = 2;
   bool chroma_loc_info_present_flag = false;
+  int32_t chroma_sample_loc_type_top_field = 0;
+  int32_t chroma_sample_loc_type_bottom_field = 0;
   bool timing_info_present_flag = false;
   uint32_t num_units_in_tick = 0;  // with time_scale the rate of fields, without common divisor
   uint32_t time_scale = 0;
@@ -93,7 +106,8 @@ struct SeqParams {
   bool constraint_set1_flag = false;
   bool constraint_set2_flag = false;
   bool constraint_set3_flag = false;
-  int32_t level_idc = 0;  // as written: level 1b is 11 or 9
+  int32_t constraint_set4_to_7 = 0;  // constraint_set4_flag, constraint_set5_flag, reserved_zero_2bits
+  int32_t level_idc = 0;             // as written: level 1b is 11 or 9
   int32_t seq_parameter_set_id = 0;
   int32_t chroma_format_idc = 1;
   bool separate_colour_plane_flag = false;
@@ -102,8 +116,13 @@ struct SeqParams {
   bool qpprime_y_zero_transform_bypass_flag = false;
   ScalingMatrix scaling;
   int32_t log2_max_frame_num_minus4 = 0;
-  int32_t pic_order_cnt_type = 0;  // 0 or 2
+  int32_t pic_order_cnt_type = 0;  // our own streams have 0 or 2
   int32_t log2_max_pic_order_cnt_lsb_minus4 = 0;
+  bool delta_pic_order_always_zero_flag = false;  // this and the next four: type 1
+  int32_t offset_for_non_ref_pic = 0;
+  int32_t offset_for_top_to_bottom_field = 0;
+  int32_t num_ref_frames_in_pic_order_cnt_cycle = 0;
+  std::array<int32_t, 255> offset_for_ref_frame = {};
   int32_t max_num_ref_frames = 0;
   bool gaps_in_frame_num_value_allowed_flag = false;
   int32_t pic_width_in_mbs_minus1 = 0;
@@ -134,12 +153,13 @@ struct SeqExtParams {
   bool additional_extension_flag = false;
 };
 
-// Picture parameter set, with one slice group.
+// Picture parameter set. We write one slice group only.
 struct PicParams {
   int32_t pic_parameter_set_id = 0;
   int32_t seq_parameter_set_id = 0;
   bool entropy_coding_mode_flag = false;
   bool bottom_field_pic_order_in_frame_present_flag = false;
+  int32_t num_slice_groups_minus1 = 0;
   int32_t num_ref_idx_l0_default_active_minus1 = 0;
   int32_t num_ref_idx_l1_default_active_minus1 = 0;
   bool weighted_pred_flag = false;

@@ -51,6 +51,13 @@ ScalingMatrix sent_scaling_matrix(const InternalSettings& settings) {
   return matrix;
 }
 
+ScalingMatrix default_scaling_matrix() {
+  ScalingMatrix matrix;
+  for (size_t i = 0; i < 6; ++i) matrix.list4x4[i] = default_4x4(i / 3);
+  for (size_t i = 0; i < 2; ++i) matrix.list8x8[i] = default_8x8(i);
+  return matrix;
+}
+
 ScalingMatrix flat_scaling_matrix() {
   ScalingMatrix matrix;
   for (auto& list : matrix.list4x4) list.fill(16);

@@ -1,7 +1,5 @@
 #include "slice/intra_edges.h"
 
-#include <cstring>
-
 #include "slice/mb_setup.h"
 
 namespace h264out {
@@ -37,56 +35,14 @@ IntraAvailability intra_availability(const SliceMbContext<Pel>& mb) {
 template <class Pel>
 void load_edge(const SliceMbContext<Pel>& mb, uint32_t available, int component, IntraEdge<Pel>& edge) {
   const int c = component != 0;
-  const int width = c ? mb.chroma_width() : 16, height = c ? mb.chroma_height() : 16;
-  const ptrdiff_t step = mb.step[c];
-  const Pel* const first = mb.recon[component];
-  // Another thread may just write what is not available.
-  if ((available & kEdgeCorner) != 0) edge.corner() = first[-step - 1];
-  if ((available & kEdgeTop) != 0) std::copy_n(first - step, width, &edge.top(0));
-  if ((available & kEdgeLeft) != 0)
-    for (int y = 0; y < height; ++y) edge.left(y) = first[y * step - 1];
+  load_edge(mb.recon[component], mb.step[c], c ? mb.chroma_width() : 16, c ? mb.chroma_height() : 16,
+            available, edge);
 }
 
 template <int N, class Pel>
 uint32_t load_block_edge(const SliceMbContext<Pel>& mb, const IntraAvailability& around, const Pel* recon,
                          int x, int y, IntraEdge<Pel>& edge) {
-  constexpr int kLast = 16 / N - 1;
-  const int px = x * N, py = y * N;
-  const ptrdiff_t step = mb.step[0];
-  const Pel* const plane = mb.recon[0];
-  const Pel* const above = y > 0 ? recon + (py - 1) * 16 + px : plane - step + px;
-  const Pel* const left = x > 0 ? recon + py * 16 + px - 1 : plane + py * step - 1;
-  const ptrdiff_t left_step = x > 0 ? 16 : step;
-
-  const auto has_left = [&](int line) {
-    return (around.parts & (line < 8 ? kEdgeLeftUpper : kEdgeLeftLower)) != 0;
-  };
-  const bool top = y > 0 || (around.parts & kEdgeTop) != 0;
-  const bool corner = y > 0   ? x > 0 || has_left(py - 1)
-                      : x > 0 ? (around.parts & kEdgeTop) != 0
-                              : (around.parts & kEdgeCorner) != 0;
-  // Blocks that are decoded later have no samples yet (6.4.3).
-  const bool right = y == 0      ? (x < kLast ? (around.parts & kEdgeTop) != 0 : around.above_right)
-                     : N == 8    ? x == 0
-                     : x < kLast ? (x & y & 1) == 0
-                                 : false;
-
-  if (top) {
-    std::memcpy(&edge.top(0), above, N * sizeof(Pel));
-    if (right)
-      std::memcpy(&edge.top(N), above + N, N * sizeof(Pel));
-    else
-      std::fill_n(&edge.top(N), N, edge.top(N - 1));
-  }
-  if (x > 0 || has_left(py))
-    for (int i = 0; i < N; ++i) edge.left(i) = left[i * left_step];
-  if (corner) edge.corner() = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
-
-  uint32_t available = 0;
-  if (top) available |= kEdgeTop;
-  if (corner) available |= kEdgeCorner;
-  if (x > 0 || has_left(py)) available |= kEdgeLeft;
-  return available;
+  return load_block_edge<N, Pel>(mb.recon[0], mb.step[0], around, recon, x, y, edge);
 }
 
 #define H264OUT_INSTANTIATE(Pel)                                                                         \

@@ -1,16 +1,10 @@
 #pragma once
 
+#include "residual/intra_edge.h"
 #include "slice/mb_context.h"
 
 namespace h264out {
 
-// Which neighbours of the macroblock intra prediction may use, as a set of EdgePart; above right is told
-// apart.
-struct IntraAvailability {
-  uint8_t parts = 0;
-  bool above_right = false;
-  bool mixed_left = false;  // only one of the two macroblocks to the left is usable
-};
 template <class Pel>
 IntraAvailability intra_availability(const SliceMbContext<Pel>& mb);
 

@@ -104,12 +104,10 @@ bool neighbours_are_inter(const SliceMbContext<Pel>& mb) {
   return true;
 }
 
-// Some decoders scale the DC levels of 8-bit I_16x16 macroblocks (8.5.10) by a factor of 15 bits, and drop
-// the lowest bits of a larger one. Only scaling lists with a high first weight have bits there.
 template <class Pel>
 bool dc_scale_is_safe(const SliceMbContext<Pel>& mb) {
   const int32_t scale = mb.quant4x4.set[0].dequant_mul[0] << mb.quant4x4.qp_per;
-  return mb.max_luma > 255 || scale < 8192 || scale % 32 == 0;
+  return h264out::dc_scale_is_safe(scale, mb.max_luma);
 }
 
 template <class Pel>

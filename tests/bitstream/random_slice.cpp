@@ -6,30 +6,35 @@ namespace h264out::test {
 namespace {
 
 constexpr int kBlockX[16] = {0, 1, 0, 1, 2, 3, 2, 3, 0, 1, 0, 1, 2, 3, 2, 3};
+constexpr int kPlane = 9;  // behind the modes of I_NxN
 constexpr int kBlockY[16] = {0, 0, 1, 1, 0, 0, 1, 1, 2, 2, 3, 3, 2, 2, 3, 3};
 
 }  // namespace
 
 RandomSlice::RandomSlice(const SliceOptions& options, bool cabac, uint32_t seed)
     : options_(options), random_(seed) {
-  const int height = options.field_picture ? kHeight / 2 : kHeight;
-  const int count = kWidth * height;
+  const int height = options.field_picture ? options.height / 2 : options.height;
+  const int count = options.width * height;
   mbs_.resize(count);
+  parts_.resize(count);
   levels_.resize(count);
-  grid_ = {kWidth, options.mbaff, options.first_mb, std::vector<uint8_t>(count, options.field_picture)};
+  grid_ = {options.width, options.mbaff, options.first_mb,
+           std::vector<uint8_t>(count, options.field_picture)};
   syntax_ = {.mbs = mbs_.data(),
-             .width = kWidth,
+             .width = options.width,
              .type = options.type,
-             .qp = 28,
+             .qp = options.qp,
              .cabac = cabac,
              .mbaff = options.mbaff,
              .transform_8x8_mode = options.transform_8x8,
              .chroma_format_idc = static_cast<uint8_t>(options.chroma_format),
              .bit_depth_luma = static_cast<uint8_t>(options.depth),
              .bit_depth_chroma = static_cast<uint8_t>(options.depth_chroma),
-             .num_ref_idx_active = {static_cast<uint8_t>(options.refs), static_cast<uint8_t>(options.refs)}};
+             .num_ref_idx_active = {static_cast<uint8_t>(refs(0)), static_cast<uint8_t>(refs(1))},
+             .direct_8x8_inference = options.direct_8x8_inference,
+             .parts = options.small_parts ? parts_.data() : nullptr};
   const int cell = options.mbaff ? 2 : 1;
-  for (int mb = options.first_mb; mb < count; mb += cell) {
+  for (int mb = options.first_mb; mb < end_mb(); mb += cell) {
     uint32_t kinds[2] = {random_kind(), random_kind()};
     if (options.mbaff) {
       bool field = chance(50);
@@ -66,13 +71,13 @@ void RandomSlice::make_macroblock(int address, uint32_t kind) {
   std::fill(std::begin(mb.intra_mode), std::end(mb.intra_mode), 2);
   std::fill(std::begin(mb.intra_mode_pred), std::end(mb.intra_mode_pred), 2);
   for (auto& list : mb.ref_idx) std::fill(std::begin(list), std::end(list), -1);
-  mb.qp = random(52 + 6 * (options_.depth - 8)) - 6 * (options_.depth - 8);
+  mb.qp = qp_ = random((options_.bounded ? 40 : 52) + 6 * (options_.depth - 8)) - 6 * (options_.depth - 8);
   if (kind == kMbINxN) make_intra_modes(address);
-  if ((kind & (kMbINxN | kMbI16x16)) != 0 && options_.chroma_format != 0)
-    mb.chroma_pred_mode = a.mb >= 0 && b.mb >= 0 ? random(4)
-                          : a.mb >= 0            ? random(2)
-                          : b.mb >= 0            ? 2 * random(2)
-                                                 : 0;
+  if ((kind & (kMbINxN | kMbI16x16)) != 0 && options_.chroma_format != 0) {
+    static constexpr int kAsLuma[] = {2, 1, 0, kPlane};
+    do mb.chroma_pred_mode = random(4);
+    while (!may_predict(address, kAsLuma[mb.chroma_pred_mode], 0, 0, 16));
+  }
   if ((kind & (kMbInterLarge | kMbInter8x8)) != 0) make_motion(address);
   if (kind == kMbIPcm) make_samples(address);
   if ((kind & (kMbIPcm | kMbSkip)) == 0) make_residual(address);
@@ -88,16 +93,15 @@ void RandomSlice::make_intra_modes(int address) {
                                                  : 2;
   };
   for (int i = 0; i < 16; i += large ? 4 : 1) {
-    const int x = kBlockX[i], y = kBlockY[i];
-    const MbGrid::Place a = grid_.locate(address, 4 * x - 1, 4 * y, 16, 16);
-    const MbGrid::Place b = grid_.locate(address, 4 * x, 4 * y - 1, 16, 16);
-    const int predicted = a.mb < 0 || b.mb < 0 ? 2 : std::min(mode_at(a), mode_at(b));
-    constexpr uint8_t kNoA[] = {0, 2, 3, 7}, kNoB[] = {1, 2, 8};
-    const int mode = a.mb >= 0 && b.mb >= 0 ? random(9)
-                     : a.mb >= 0            ? kNoB[random(3)]
-                     : b.mb >= 0            ? kNoA[random(4)]
-                                            : 2;
-    const bool usable = a.mb >= 0 && b.mb >= 0 && chance(30);
+    const int x = 4 * kBlockX[i], y = 4 * kBlockY[i], size = large ? 8 : 4;
+    const MbGrid::Place a = grid_.locate(address, x - 1, y, 16, 16);
+    const MbGrid::Place b = grid_.locate(address, x, y - 1, 16, 16);
+    const auto known = [&](MbGrid::Place n) {
+      return n.mb >= 0 && (!options_.constrained_intra || (mbs_[n.mb].flags & kMbIntra) != 0);
+    };
+    const int predicted = known(a) && known(b) ? std::min(mode_at(a), mode_at(b)) : 2;
+    const int mode = random_intra_mode(address, x, y, size);
+    const bool usable = chance(30) && may_predict(address, predicted, x, y, size);
     for (int block = i; block < i + (large ? 4 : 1); ++block) {
       mb.intra_mode[kBlockX[block] + 4 * kBlockY[block]] = usable ? predicted : mode;
       mb.intra_mode_pred[kBlockX[block] + 4 * kBlockY[block]] = predicted;
@@ -105,11 +109,89 @@ void RandomSlice::make_intra_modes(int address) {
   }
 }
 
+// Whether the samples that begin at (x, y), `size` in a column on the left or one elsewhere, are there to
+// predict from.
+bool RandomSlice::predicts_from(int address, int x, int y, int size) const {
+  for (int line = 0; line < (x < 0 && y >= 0 ? size : 1); ++line) {
+    const MbGrid::Place place = grid_.locate(address, x, y + line, 16, 16);
+    if (place.mb < 0) return false;
+    if (options_.constrained_intra && (mbs_[place.mb].flags & kMbIntra) == 0) return false;
+  }
+  return true;
+}
+
+// A mode of I_NxN or, as kPlane, that of larger blocks.
+bool RandomSlice::may_predict(int address, int mode, int x, int y, int size) const {
+  enum { kLeft = 1, kAbove = 2, kCorner = 4 };
+  static constexpr uint8_t kNeeds[] = {kAbove, kLeft, 0, kAbove, 7, 7, 7, kAbove, kLeft, 7};
+  const int needs = kNeeds[mode];
+  return ((needs & kLeft) == 0 || predicts_from(address, x - 1, y, size)) &&
+         ((needs & kAbove) == 0 || predicts_from(address, x, y - 1, size)) &&
+         ((needs & kCorner) == 0 || predicts_from(address, x - 1, y - 1, size));
+}
+
+int RandomSlice::random_intra_mode(int address, int x, int y, int size) {
+  for (;;) {
+    const int mode = random(9);
+    if (may_predict(address, mode, x, y, size)) return mode;
+  }
+}
+
+MotionVector RandomSlice::random_difference() {
+  const int range = chance(10) ? 400 : chance(50) ? 40 : 4;
+  return {static_cast<int16_t>(random(range) - range / 2), static_cast<int16_t>(random(range) - range / 2)};
+}
+
+// Differences by 4x4 block, and sub-macroblocks in place of quadrants.
+void RandomSlice::make_small_parts(int address) {
+  MbInfo& mb = mbs_[address];
+  MbParts& parts = parts_[address];
+  const bool is_p = options_.type == kSliceP;
+  for (int quadrant = 0; quadrant < 4; ++quadrant) {
+    const int first = 2 * (quadrant & 1) + 8 * (quadrant >> 1);
+    SubMbType type = {kPart16x16, 3};
+    if (mb.part_shape == kPart8x8) {
+      parts.sub_mb_type[quadrant] = random(is_p ? 4 : 13);
+      type = is_p ? kSubMbTypesP[parts.sub_mb_type[quadrant]] : kSubMbTypesB[parts.sub_mb_type[quadrant]];
+    }
+    for (int list = 0; list < 2; ++list) {
+      int8_t& ref = mb.ref_idx[list][quadrant];
+      if (mb.part_shape == kPart8x8)
+        ref = (type.lists >> list & 1) != 0 ? random(refs_of(address, list)) : -1;
+      MotionVector difference[4];
+      for (MotionVector& mvd : difference) mvd = random_difference();
+      for (int i = 0; i < 4 && ref >= 0; ++i) {
+        const int part = type.shape == kPart8x8    ? i
+                         : type.shape == kPart16x8 ? i >> 1
+                         : type.shape == kPart8x16 ? i & 1
+                                                   : 0;
+        parts.mvd[list][first + (i & 1) + 4 * (i >> 1)] =
+            mb.part_shape == kPart8x8 ? difference[part] : mb.mvd[list][quadrant];
+      }
+    }
+  }
+}
+
+int RandomSlice::refs_of(int address, int list) const {
+  return refs(list) << (options_.mbaff && (mbs_[address].flags & kMbField) != 0);
+}
+
+// Whether an inter macroblock may send transform_size_8x8_flag.
+bool RandomSlice::may_transform_8x8(int address) const {
+  if (!options_.small_parts) return true;
+  if ((mbs_[address].flags & kMbDirect) != 0) return options_.direct_8x8_inference;
+  for (const int type : parts_[address].sub_mb_type) {
+    if ((mbs_[address].flags & kMbInter8x8) == 0) continue;
+    if (options_.type == kSliceP ? type > 0 : type == 0 ? !options_.direct_8x8_inference : type > 3)
+      return false;
+  }
+  return true;
+}
+
 void RandomSlice::make_motion(int address) {
   MbInfo& mb = mbs_[address];
   mb.part_shape = (mb.flags & kMbInter8x8) != 0 ? kPart8x8 : static_cast<PartShape>(random(3));
   constexpr int kPartition[4][4] = {{0, 0, 0, 0}, {0, 0, 2, 2}, {0, 1, 0, 1}, {0, 1, 2, 3}};
-  const int refs = options_.refs << (options_.mbaff && (mb.flags & kMbField) != 0);
   for (int quadrant = 0; quadrant < 4; ++quadrant) {
     const int first = kPartition[mb.part_shape][quadrant];
     const int lists = options_.type == kSliceP ? 1 : 1 + random(3);  // bits: list 0, list 1
@@ -118,13 +200,12 @@ void RandomSlice::make_motion(int address) {
         mb.ref_idx[list][quadrant] = mb.ref_idx[list][first];
         mb.mvd[list][quadrant] = mb.mvd[list][first];
       } else if ((lists >> list & 1) != 0) {
-        const int range = chance(10) ? 400 : chance(50) ? 40 : 4;
-        mb.ref_idx[list][quadrant] = random(refs);
-        mb.mvd[list][quadrant] = {static_cast<int16_t>(random(range) - range / 2),
-                                  static_cast<int16_t>(random(range) - range / 2)};
+        mb.ref_idx[list][quadrant] = random(refs_of(address, list));
+        mb.mvd[list][quadrant] = random_difference();
       }
     }
   }
+  if (options_.small_parts) make_small_parts(address);
 }
 
 std::vector<int16_t> RandomSlice::random_block(int size, bool may_be_empty) {
@@ -135,7 +216,18 @@ std::vector<int16_t> RandomSlice::random_block(int size, bool may_be_empty) {
     if (random(100) < density) level = (1 + random(1 << bits)) * (chance(50) ? 1 : -1);
   if (!may_be_empty && std::all_of(block.begin(), block.end(), [](int l) { return l == 0; }))
     block[random(size)] = 1;
+  if (options_.bounded) limit(block);
   return block;
+}
+
+// Scaled with weights of up to 32, the levels of a block sum up to less than 16 bits. Chroma can have a QP
+// that is larger by 12.
+void RandomSlice::limit(std::vector<int16_t>& block) const {
+  int room = std::max(1, 12000 / (58 << std::min(qp_ + 12, 51) / 6));
+  for (int16_t& level : block) {
+    level = static_cast<int16_t>(std::clamp<int>(level, -room, room));
+    room -= std::abs(level);
+  }
 }
 
 uint8_t RandomSlice::add_levels(int address, const std::vector<int16_t>& block) {
@@ -177,7 +269,8 @@ void RandomSlice::make_residual(int address) {
   if (options_.chroma_format != 0) mb.cbp |= 16 * random(3);
   // B_Direct_16x16 without residual is B_Skip.
   if ((mb.flags & kMbDirect) != 0 && mb.cbp == 0) mb.cbp = 1;
-  if (options_.transform_8x8 && (mb.flags & kMbIntra) == 0 && (mb.cbp & 15) != 0 && chance(50))
+  if (options_.transform_8x8 && (mb.flags & kMbIntra) == 0 && (mb.cbp & 15) != 0 && chance(50) &&
+      may_transform_8x8(address))
     mb.flags |= kMbTransform8x8;
   const auto set_dc = [&](int plane, int size) {
     mb.total_coeff_dc[plane] = add_levels(address, random_block(size, true));
@@ -214,12 +307,18 @@ void RandomSlice::set_mb_type(int address) {
   if ((mb.flags & kMbIPcm) != 0) {
     mb.mb_type = intra_base + 25;
   } else if ((mb.flags & kMbI16x16) != 0) {
-    const int mode = mb.mb_a >= 0 && mb.mb_b >= 0 ? random(4) : 2;
+    int mode;
+    do mode = random(4);
+    while (!may_predict(address, mode == 3 ? kPlane : mode, 0, 0, 16));
     mb.mb_type = intra_base + 1 + mode + 4 * (mb.cbp >> 4) + ((mb.cbp & 15) != 0 ? 12 : 0);
   } else if ((mb.flags & kMbINxN) != 0) {
     mb.mb_type = intra_base;
   } else if (options_.type == kSliceP) {
     mb.mb_type = 1 + shape;
+    const auto& refs = mb.ref_idx[0];
+    if (options_.small_parts && !syntax_.cabac && shape == kPart8x8 &&
+        (refs[0] | refs[1] | refs[2] | refs[3]) == 0)
+      mb.mb_type = kMbTypeP8x8Ref0;
   } else if (shape == kPart8x8) {
     mb.mb_type = 22;
   } else {

@@ -189,11 +189,14 @@ class Predictors {
                                                                                : top && left && corner);
         ASSERT_EQ(trials.modes >> mode & 1, allowed) << "mode " << mode << ", available " << available;
         if (!allowed) continue;
+        Pixel alone[N * N];
+        (N == 4 ? kernels_.predict_4x4 : kernels_.predict_8x8)(alone, mode, p.edge, available, max_);
         uint32_t sad = 0;
         for (int i = 0; i < N * N; ++i) {
           const int expected =
               mode == 2 ? mean(q, N, 0, 0, top, left, max_) : predicted_nxn(q, N, mode, i % N, i / N);
           ASSERT_EQ(trials.pred[mode][i], expected) << "mode " << mode << ", available " << available;
+          ASSERT_EQ(alone[i], expected) << "mode " << mode << " alone, available " << available;
           sad += std::abs(src[i / N * 16 + i % N] - expected);
         }
         ASSERT_EQ(trials.sad[mode], sad);

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+
+#include "residual/kernels.h"
+
+// Loading the neighbours of a block out of a picture that is being reconstructed.
+namespace h264out {
+
+// Which neighbours of the macroblock intra prediction may use, as a set of EdgePart; above right is told
+// apart.
+struct IntraAvailability {
+  uint8_t parts = 0;
+  bool above_right = false;
+  bool mixed_left = false;  // only one of the two macroblocks to the left is usable
+};
+
+// The edge of a whole component of a macroblock. `first` is its first sample in the picture, and `step` leads
+// from one of its rows to the next.
+template <class Pel>
+void load_edge(const Pel* first, ptrdiff_t step, int width, int height, uint32_t available,
+               IntraEdge<Pel>& edge) {
+  // Another thread may just write what is not available.
+  if ((available & kEdgeCorner) != 0) edge.corner() = first[-step - 1];
+  if ((available & kEdgeTop) != 0) std::copy_n(first - step, width, &edge.top(0));
+  if ((available & kEdgeLeft) != 0)
+    for (int y = 0; y < height; ++y) edge.left(y) = first[y * step - 1];
+}
+
+// The edge of a luma block of NxN samples in column x and row y of such blocks, and what of it is available.
+// Blocks of the macroblock itself are taken from `recon`, which is packed; `plane` is the macroblock's first
+// sample in the picture.
+template <int N, class Pel>
+uint32_t load_block_edge(const Pel* plane, ptrdiff_t step, const IntraAvailability& around, const Pel* recon,
+                         int x, int y, IntraEdge<Pel>& edge) {
+  constexpr int kLast = 16 / N - 1;
+  const int px = x * N, py = y * N;
+  const Pel* const above = y > 0 ? recon + (py - 1) * 16 + px : plane - step + px;
+  const Pel* const left = x > 0 ? recon + py * 16 + px - 1 : plane + py * step - 1;
+  const ptrdiff_t left_step = x > 0 ? 16 : step;
+
+  const auto has_left = [&](int line) {
+    return (around.parts & (line < 8 ? kEdgeLeftUpper : kEdgeLeftLower)) != 0;
+  };
+  const bool top = y > 0 || (around.parts & kEdgeTop) != 0;
+  const bool corner = y > 0   ? x > 0 || has_left(py - 1)
+                      : x > 0 ? (around.parts & kEdgeTop) != 0
+                              : (around.parts & kEdgeCorner) != 0;
+  // Blocks that are decoded later have no samples yet (6.4.3).
+  const bool right = y == 0      ? (x < kLast ? (around.parts & kEdgeTop) != 0 : around.above_right)
+                     : N == 8    ? x == 0
+                     : x < kLast ? (x & y & 1) == 0
+                                 : false;
+
+  if (top) {
+    std::memcpy(&edge.top(0), above, N * sizeof(Pel));
+    if (right)
+      std::memcpy(&edge.top(N), above + N, N * sizeof(Pel));
+    else
+      std::fill_n(&edge.top(N), N, edge.top(N - 1));
+  }
+  if (x > 0 || has_left(py))
+    for (int i = 0; i < N; ++i) edge.left(i) = left[i * left_step];
+  if (corner) edge.corner() = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
+
+  uint32_t available = 0;
+  if (top) available |= kEdgeTop;
+  if (corner) available |= kEdgeCorner;
+  if (x > 0 || has_left(py)) available |= kEdgeLeft;
+  return available;
+}
+
+}  // namespace h264out
