@@ -1,0 +1,164 @@
+#include "reader/cabac_reader.h"
+
+#include <algorithm>
+
+namespace h264out {
+
+// Table 9-36 and the prefixes and suffixes of Table 9-37, as the value that the slice's own table has.
+int CabacReader::mb_type(const MbContext& c) {
+  CabacDecoder& d = decoder_;
+  if (c.slice.type == kSliceI)
+    return d.decision(cabac::mb_type_i(c)) ? 1 + intra_type(cabac::kIntraTypeI) : 0;
+  if (c.slice.type == kSliceP) {
+    if (d.decision(14)) return 5 + (d.decision(17) ? 1 + intra_type(cabac::kIntraTypeP) : 0);
+    if (d.decision(15)) return d.decision(17) ? 1 : 2;
+    return d.decision(16) ? 3 : 0;
+  }
+  if (!d.decision(cabac::mb_type_b(c))) return 0;
+  if (!d.decision(30)) return 1 + d.decision(32);
+  int bits = d.decision(31);
+  for (int i = 0; i < 3; ++i) bits = 2 * bits + d.decision(32);
+  if (bits < 8) return 3 + bits;
+  switch (bits) {
+    case 13:
+      return 23 + (d.decision(32) ? 1 + intra_type(cabac::kIntraTypeB) : 0);
+    case 14:
+      return 11;
+    case 15:
+      return 22;
+    default:
+      return 2 * bits - 4 + d.decision(32);
+  }
+}
+
+// 0 to 23: I_16x16; 24: I_PCM.
+int CabacReader::intra_type(const cabac::IntraTypeContexts& contexts) {
+  CabacDecoder& d = decoder_;
+  if (d.terminate()) return 24;
+  int type = d.decision(contexts.luma) ? 12 : 0;
+  if (d.decision(contexts.chroma)) type += d.decision(contexts.chroma_ac) ? 8 : 4;
+  type += d.decision(contexts.mode[0]) ? 2 : 0;
+  return type + d.decision(contexts.mode[1]);
+}
+
+// Tables 9-37 and 9-38
+int CabacReader::sub_mb_type(const MbContext& c) {
+  CabacDecoder& d = decoder_;
+  if (c.slice.type == kSliceP) return d.decision(21) ? 0 : !d.decision(22) ? 1 : d.decision(23) ? 2 : 3;
+  if (!d.decision(36)) return 0;
+  if (!d.decision(37)) return 1 + d.decision(39);
+  int type = 3;
+  if (d.decision(38)) {
+    if (d.decision(39)) return 11 + d.decision(39);
+    type = 7;
+  }
+  type += d.decision(39) ? 2 : 0;
+  return type + d.decision(39);
+}
+
+int CabacReader::rem_intra_pred_mode() {
+  if (decoder_.decision(68)) return -1;
+  int mode = decoder_.decision(69);
+  mode += 2 * decoder_.decision(69);
+  return mode + 4 * decoder_.decision(69);
+}
+
+int CabacReader::intra_chroma_pred_mode(const MbContext& c) {
+  if (!decoder_.decision(cabac::intra_chroma_pred_mode(c))) return 0;
+  return !decoder_.decision(67) ? 1 : !decoder_.decision(67) ? 2 : 3;
+}
+
+void CabacReader::coded_block_pattern(const MbContext& c, MbInfo& mb) {
+  mb.cbp = 0;
+  for (int quadrant = 0; quadrant < 4; ++quadrant)
+    mb.cbp |= decoder_.decision(cabac::cbp_luma(c, quadrant)) << quadrant;
+  if (decoder_.decision(cabac::cbp_chroma(c, 0)))
+    mb.cbp |= decoder_.decision(cabac::cbp_chroma(c, 1)) ? 32 : 16;
+}
+
+int CabacReader::qp_delta(int delta_before) {
+  constexpr int kMost = 2 * 63;
+  if (!decoder_.decision(60 + (delta_before != 0))) return 0;
+  int mapped = 1;
+  for (int ctx = 62; mapped < kMost && decoder_.decision(ctx); ctx = 63) ++mapped;
+  return (mapped & 1) != 0 ? (mapped + 1) / 2 : -mapped / 2;
+}
+
+int CabacReader::ref_idx(const MbContext& c, int list, int quadrant) {
+  constexpr int kMost = 32;
+  int ref = 0;
+  for (int ctx = cabac::ref_idx(c, list, quadrant); ref < kMost && decoder_.decision(ctx); ++ref)
+    ctx = ref == 0 ? 58 : 59;
+  return ref;
+}
+
+void CabacReader::mvd(const MbContext& c, int list, int block, int32_t (&difference)[2]) {
+  const cabac::MvdSums sums = cabac::mvd_sums_of_block(c, list, block);
+  difference[0] = mvd_component(0, sums.x);
+  difference[1] = mvd_component(1, sums.y);
+}
+
+int CabacReader::mvd_component(int component, int neighbours) {
+  constexpr int kPrefixLimit = 9;
+  if (!decoder_.decision(cabac::mvd_component(component, neighbours))) return 0;
+  const int ctx = component == 0 ? 40 : 47;
+  int size = 1;
+  while (size < kPrefixLimit && decoder_.decision(ctx + 2 + std::min(size, 4))) ++size;
+  if (size == kPrefixLimit) size += exp_golomb(decoder_, 3);
+  return decoder_.bypass() ? -size : size;
+}
+
+// The suffix of UEGk (clause 9.3.2.3). Codes that no element has come out as a large value.
+int CabacReader::exp_golomb(CabacDecoder& decoder, int k) {
+  constexpr int kLargest = 20;
+  int value = 0;
+  for (; k < kLargest && decoder.bypass(); ++k) value += 1 << k;
+  while (k-- > 0) value += decoder.bypass() << k;
+  return value;
+}
+
+void CabacReader::end_samples() {
+  failed_ |= samples_.failed();
+  const std::span<const uint8_t> bytes = samples_.bytes();
+  decoder_.start(bytes.subspan(std::min(samples_.position() / 8, bytes.size())));
+}
+
+int CabacReader::coded_block(const MbContext& c, BlockKind kind, int size, const uint8_t* scan,
+                             int16_t* levels) {
+  CabacDecoder decoder = decoder_;  // a copy can stay in registers
+  const cabac::MapContexts map = cabac::map_contexts(c.is(kMbField), kind, size);
+  uint8_t positions[64];
+  int count = 0;
+  for (int at = 0;; ++at) {
+    if (at == size - 1) {
+      positions[count++] = scan[at];
+      break;
+    }
+    if (!decoder.decision(map.significant + map.significant_inc[at])) continue;
+    positions[count++] = scan[at];
+    if (decoder.decision(map.last + map.last_inc[at])) break;
+  }
+
+  const int ctx = h264::kLevelContexts[kind];
+  const uint8_t* const rest_inc = cabac::kRestLevelInc[kind == kChromaDcBlock];
+  for (int i = count - 1, before = 0; i >= 0; --i) {
+    int size_minus1 = decoder.decision(ctx + cabac::kFirstLevelInc[before]);
+    if (size_minus1 != 0) {
+      const int rest_ctx = ctx + rest_inc[before];
+      while (size_minus1 < kLevelPrefixLimit && decoder.decision(rest_ctx)) ++size_minus1;
+      if (size_minus1 == kLevelPrefixLimit) [[unlikely]]
+        size_minus1 += exp_golomb(decoder, 0);
+    }
+    before = cabac::kNextLevelState[size_minus1 > 0][before];
+    if (size_minus1 >= INT16_MAX) [[unlikely]] {
+      failed_ = true;
+      size_minus1 = 0;
+    }
+    const int level = size_minus1 + 1;
+    levels[positions[i]] = static_cast<int16_t>(decoder.bypass() ? -level : level);
+  }
+  decoder_ = decoder;
+  return count;
+}
+
+}  // namespace h264out

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <memory_resource>
+#include <span>
+#include <vector>
+
+#include "settings/coding_params.h"
+
+// Parameter sets of a coded stream. Functions that can fail return the reason, and null where all is well.
+namespace h264out {
+
+// From the payload of a NAL unit. Every value is within the range of its syntax element.
+const char* read_seq_params(std::span<const uint8_t> rbsp, SeqParams& seq);
+// The scaling matrix is complete: fall-back rules A and B (Table 7-2) are done. `seq` is the set that this
+// one refers to.
+const char* read_pic_params(std::span<const uint8_t> rbsp, const SeqParams& seq, PicParams& pic);
+
+// With the timing of the VUI, or with defaults by the height of the picture where it has none.
+struct TickRate {
+  uint32_t num_units_in_tick;  // of a field
+  uint32_t time_scale;
+};
+TickRate timing_of(const SeqParams& seq);
+// Without VUI the frame rate is the host's affair.
+double frame_rate_of(const SeqParams& seq, double otherwise);
+
+// The sets that a stream has sent so far. What a picture was started with lives on in its pointers.
+class ParameterSets {
+ public:
+  explicit ParameterSets(std::pmr::memory_resource* memory) : memory_(memory) {}
+
+  const char* take_seq_params(std::span<const uint8_t> rbsp);
+  const char* take_pic_params(std::span<const uint8_t> rbsp);
+
+  struct Pair {
+    std::shared_ptr<const SeqParams> seq;
+    std::shared_ptr<const PicParams> pic;
+  };
+  const char* find(uint32_t pic_parameter_set_id, Pair& found);
+
+ private:
+  // How a picture parameter set reads depends on its sequence parameter set, which may come later. So it is
+  // kept as it came, and read when it is used.
+  struct PicSlot {
+    std::shared_ptr<const std::pmr::vector<uint8_t>> rbsp;
+    Pair read;
+  };
+
+  std::pmr::memory_resource* const memory_;
+  SeqParams read_;  // most sets come again and again, and need no memory
+  std::shared_ptr<const SeqParams> seq_[32];
+  PicSlot pic_[256];
+};
+
+}  // namespace h264out

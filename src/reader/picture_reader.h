@@ -1,0 +1,65 @@
+#pragma once
+
+#include <memory_resource>
+#include <span>
+#include <vector>
+
+#include "reader/parameter_set_reader.h"
+#include "reader/references.h"
+#include "reader/stream_picture.h"
+
+namespace h264out {
+
+// Gathers the slices of a stream into pictures, with everything that a decoder knows of them but the samples.
+//
+//   for (every NAL unit) {
+//     if (const char* reason = reader.take(unit)) { the unit is lost, and with it the picture; }
+//     if (StreamPicture* picture = reader.complete()) { use(*picture); reader.finish_picture(); }
+//   }
+class PictureReader {
+ public:
+  explicit PictureReader(std::pmr::memory_resource* memory);
+
+  // Takes a slice or a parameter set, and ignores all other kinds. A slice in front of the first macroblock
+  // of a picture is ignored too. Returns null, or why the unit can't be used.
+  const char* take(std::span<const uint8_t> unit);
+
+  // The picture that has got its last macroblock, or null.
+  StreamPicture* complete();
+  // Behind a complete picture: marks references.
+  void finish_picture();
+
+  // Part of a picture is there, and the rest is missing.
+  bool has_begun() const { return begun_ && picture_.mbs_read > 0; }
+  // Forgets the picture in progress.
+  void drop_picture();
+
+  // Frames of a gap in front of the complete picture, in their order. To be cleared when they are filled.
+  std::pmr::vector<StreamReferences::Fill>& fills() { return fills_; }
+  // Counts formats: a new one has new frames.
+  int format() const { return format_; }
+
+  ParameterSets& parameter_sets() { return sets_; }
+
+ private:
+  const char* take_slice(std::span<const uint8_t> unit, const NalUnitHeader& nal);
+  void begin_picture(const StreamSlice& slice);
+  void set_format(const SeqParams& seq);
+
+  std::pmr::memory_resource* const memory_;
+  ParameterSets sets_;
+  StreamReferences references_;
+  std::pmr::vector<StreamReferences::Fill> fills_;
+  std::shared_ptr<const SeqParams> seq_;
+  int format_ = 0;
+
+  StreamPicture picture_;
+  bool begun_ = false;
+  std::pmr::vector<uint8_t> payload_;                           // of a parameter set
+  std::pmr::vector<std::pmr::vector<uint8_t>> spare_payloads_;  // of earlier slices, to be used again
+  std::pmr::vector<MbInfo> mbs_;
+  std::pmr::vector<MbParts> parts_;
+  std::pmr::vector<MbLevels> levels_;
+};
+
+}  // namespace h264out

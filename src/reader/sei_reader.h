@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace h264out {
+
+struct SeiPayload {
+  uint32_t type = 0;  // payloadType
+  std::span<const uint8_t> payload;
+};
+
+// Takes the next message from the payload of an SEI NAL unit. False: there is none, or it is cut off.
+bool next_sei_message(std::span<const uint8_t>& rbsp, SeiPayload& message);
+
+}  // namespace h264out

@@ -1,0 +1,130 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <memory_resource>
+#include <span>
+#include <vector>
+
+#include "bitstream/nal.h"
+#include "bitstream/slice_header.h"
+#include "h264/mb_info.h"
+#include "settings/coding_params.h"
+
+// A picture of a coded stream as it was read: headers, reference lists, and its macroblocks with their modes,
+// motion and levels. Nothing here knows samples.
+namespace h264out {
+
+enum class PictureStructure : uint8_t { frame, top_field, bottom_field };
+
+// The levels of a macroblock as they are coded, not scaled. Only blocks with levels are defined (see
+// MbInfo::coded_bits), but a quadrant of luma whose cbp bit is set is defined as a whole, and so are all AC
+// blocks of chroma with cbp 32.
+struct MbLevels {
+  // 4x4 transform: the block with luma4x4BlkIdx b from 16 * b, the coefficient in column x and row y at
+  // 4 * y + x. 8x8 transform: quadrant q from 64 * q, at 8 * y + x. The first coefficient of a block of
+  // I_16x16 is 0.
+  alignas(64) int16_t luma[256];
+  alignas(32) int16_t luma_dc[16];       // I_16x16: in the order in which they are sent
+  alignas(32) int16_t chroma[2][8][16];  // Cb, Cr; by raster block; the first coefficient is 0
+  alignas(32) int16_t chroma_dc[2][8];   // in the order in which they are sent
+  // I_PCM: luma holds the samples line by line, and chroma[p] those of a chroma plane (as one run).
+};
+
+// What later pictures need of a macroblock for direct prediction (clause 8.4.1.2).
+struct ColocatedMb {
+  bool intra;
+  bool field;            // field macroblock of an MBAFF frame, or of a field
+  int8_t ref_idx[2][4];  // -1: the list is not used
+  uint32_t ref_id[2]
+                 [4];  // StreamFrame::id * 4 + parity of what it refers to (0 frame, 1 top, 2 bottom field)
+  MotionVector mv[2][16];
+};
+
+// As many frames as a stream can hold at once: references, the picture in the making, and a stand-in for
+// references that are missing. The last buffer is the stand-in's, and stays as it is at first.
+inline constexpr int kStreamFrames = 18;
+
+// A frame, a pair of fields or a single field in the decoded picture buffer of the input.
+struct StreamFrame {
+  uint32_t id = 0;      // tells pictures apart through the whole session; never 0 in a used frame
+  int32_t planes = -1;  // which buffer of the frame pool holds its samples: fixed, below kStreamFrames
+  int32_t poc[2] = {};  // TopFieldOrderCnt, BottomFieldOrderCnt
+  uint8_t fields = 0;   // which are there: bit 0 top, bit 1 bottom
+  // Marking, with the same bits. A field is a short-term reference, a long-term reference or neither.
+  uint8_t short_term = 0;
+  uint8_t long_term = 0;
+  uint32_t frame_num = 0;
+  int32_t frame_num_wrap = 0;
+  int32_t long_term_frame_idx = 0;
+  bool coded_as_fields = false;
+  bool mbaff = false;
+  bool non_existing = false;  // made by a gap in frame_num
+  // By macroblock address; a bottom field of a pair begins at half of it.
+  std::pmr::vector<ColocatedMb> motion;
+
+  int32_t order_count(PictureStructure structure) const {
+    if (structure == PictureStructure::frame && fields == 3) return poc[0] < poc[1] ? poc[0] : poc[1];
+    return poc[structure == PictureStructure::bottom_field || fields == 2];
+  }
+};
+
+struct RefPicture {
+  StreamFrame* frame = nullptr;
+  PictureStructure structure = PictureStructure::frame;
+  bool long_term = false;
+};
+
+// Reference lists of a slice as its header makes them (clause 8.2.4), with num_ref_idx_active entries each.
+struct StreamRefLists {
+  uint8_t count[2] = {};
+  RefPicture list[2][kMaxRefs] = {};
+
+  // What a macroblock refers to. Field macroblocks of MBAFF frames see the two fields of each frame, that of
+  // their own parity first (clause 8.4.2.1).
+  RefPicture at(int list_index, int ref_idx, bool mbaff_field, bool bottom) const {
+    if (!mbaff_field) return list[list_index][ref_idx];
+    RefPicture ref = list[list_index][ref_idx >> 1];
+    const bool is_bottom = bottom != ((ref_idx & 1) != 0);
+    ref.structure = is_bottom ? PictureStructure::bottom_field : PictureStructure::top_field;
+    return ref;
+  }
+};
+
+struct StreamSlice {
+  NalUnitHeader nal;
+  SliceHeaderFields header = {};
+  std::shared_ptr<const SeqParams> seq = {};
+  std::shared_ptr<const PicParams> pic = {};
+  StreamRefLists refs = {};
+  std::pmr::vector<uint8_t> rbsp;  // of the whole NAL unit behind its header byte
+  size_t data_begin = 0;           // bit position of slice_data() in it
+  uint32_t input_bytes = 0;        // of the NAL unit with its start code
+  int32_t first_mb = 0;            // macroblock address: twice first_mb_in_slice in MBAFF frames
+  int32_t end_mb = 0;              // behind its last macroblock; set when slice_data() is read
+  int32_t qp = 0;                  // SliceQPY
+  bool switching = false;          // SP or SI; the header then has P or I
+  uint32_t redundant_pic_cnt = 0;
+};
+
+struct StreamPicture {
+  PictureStructure structure = PictureStructure::frame;
+  bool idr = false;
+  bool reference = false;  // nal_ref_idc is not 0
+  bool mbaff = false;
+  bool second_field = false;      // of the frame that `frame` names
+  int32_t width = 0, height = 0;  // of this picture (a field has half the lines), in macroblocks
+  StreamFrame* frame = nullptr;   // whose field or frame this is
+  std::pmr::vector<StreamSlice> slices;
+  int32_t mbs_read = 0;  // complete with width * height
+
+  // By macroblock address of this picture. The slice index in MbInfo::flags counts `slices`.
+  std::span<MbInfo> mbs = {};
+  std::span<MbParts> parts = {};
+  std::span<MbLevels> levels = {};
+
+  bool is_field() const { return structure != PictureStructure::frame; }
+  bool is_bottom() const { return structure == PictureStructure::bottom_field; }
+};
+
+}  // namespace h264out
