@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <memory_resource>
+#include <optional>
+#include <span>
+
+#include "bitstream/bit_writer.h"
+#include "reader/order_counts.h"
+#include "reader/parameter_set_reader.h"
+#include "transrate/picture_numbers.h"
+#include "transrate/recoder.h"
+
+namespace h264out {
+
+// Hands the NAL units of a stream on as they are, and tells where its pictures begin.
+//
+//   for (every NAL unit) {
+//     if (const char* reason = pass.take(unit)) { the unit is lost }
+//     if (!pass.run().empty()) deliver(pass.run(), pass.picture());
+//   }
+//   pass.finish(), and once more as above
+class PassThrough {
+ public:
+  // `frame_rate`: where the stream doesn't tell its own.
+  PassThrough(double frame_rate, std::pmr::memory_resource* memory);
+
+  // Returns null, or why the unit can't be used. Everything up to the next picture is dropped then.
+  const char* take(std::span<const uint8_t> unit);
+  void drop_picture();
+  // The stream has ended: what waits for a slice is not held any longer.
+  void finish();
+
+  // Whole units that can go, from the last call. They end with a slice, or belong to the picture before.
+  std::span<const uint8_t> run() const { return complete_ ? run_.bytes() : std::span<const uint8_t>(); }
+  // The picture that begins with them, if one does.
+  const std::optional<StreamPictureInfo>& picture() const { return picture_; }
+
+ private:
+  const char* add(std::span<const uint8_t> unit);
+  const char* read_slice(std::span<const uint8_t> unit);
+  bool begins_picture(const StreamSlice& slice) const;
+  void begin_picture();
+
+  const double frame_rate_;
+  ParameterSets sets_;
+  OrderCounts order_counts_;
+  PictureNumbers numbers_;
+  BitWriter run_;
+  bool complete_ = false;
+  bool dropping_ = false;   // the rest of a picture
+  bool delimited_ = false;  // an access unit delimiter came since the last slice
+  StreamSlice slice_, last_;
+  bool has_last_ = false;
+  OrderCounts::Counts counts_;  // of the last picture
+  bool awaits_second_field_ = false;
+  std::optional<StreamPictureInfo> picture_;
+};
+
+}  // namespace h264out

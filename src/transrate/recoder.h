@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <memory_resource>
+#include <span>
+
+#include "bitstream/bit_writer.h"
+#include "reader/picture_reader.h"
+#include "transrate/picture_numbers.h"
+#include "transrate/picture_recoder.h"
+#include "transrate/rate.h"
+#include "transrate/stream_headers.h"
+
+namespace h264out {
+
+// What the host hears of a picture of a stream.
+struct StreamPictureInfo {
+  PictureType type = kPictureI;  // of the first slice
+  bool idr = false;
+  uint32_t idr_pic_id = 0;
+  bool field = false, second_field = false;
+  int32_t display = 0;  // position in display order, in fields
+  double frame_rate = 25;
+};
+
+// Codes a stream again at another rate, picture by picture:
+//
+//   for (every NAL unit) {
+//     if (const char* reason = recoder.take(unit)) { the picture is lost }
+//     if (recoder.has_picture()) use(recoder.code(timing for recoder.info()));
+//   }
+class Recoder {
+ public:
+  struct Setup {
+    int64_t bit_rate;
+    bool cabac;         // entropy coder of the new stream
+    double frame_rate;  // where the stream doesn't tell its own
+    bool shown;         // somebody looks at the pictures
+    CpuLevel level;
+  };
+  Recoder(const Setup& setup, std::pmr::memory_resource* memory);
+
+  // Returns null, or why the unit can't be used. The picture that it belongs to is dropped then.
+  const char* take(std::span<const uint8_t> unit);
+  void drop_picture() { reader_.drop_picture(); }
+  // The stream has ended, or goes on at another place. Returns null, or why the last picture is lost.
+  const char* finish();
+
+  // A whole picture has been read.
+  bool has_picture() { return reader_.complete() != nullptr; }
+  const StreamPictureInfo& info() const { return info_; }
+  // Codes it. Returns its access unit, which is valid until the next call.
+  std::span<const uint8_t> code(const StreamTiming& timing);
+
+  // Of the picture coded last. The planes are those of its frame, which is not cropped.
+  struct Shown {
+    std::shared_ptr<const SeqParams> seq;
+    PictureView view;
+    bool whole = false;  // every field has come
+    int64_t order = 0;   // rises in display order
+  };
+  const Shown& shown() const { return shown_; }
+
+ private:
+  void describe_picture();
+  void use_sequence(const std::shared_ptr<const SeqParams>& seq);
+
+  const Setup setup_;
+  PictureReader reader_;
+  PictureRecoder recoder_;
+  StreamHeaders headers_;
+  TransrateRate rate_;
+  PictureNumbers numbers_;
+  BitWriter rbsp_, unit_;
+  int format_ = 0;
+  std::shared_ptr<const SeqParams> seq_;
+  int64_t input_bytes_ = 0;  // since the last picture, with everything that belongs to the next one
+  StreamPictureInfo info_;
+  Shown shown_;
+  int64_t epoch_ = 0;  // order counts have restarted so many times
+};
+
+}  // namespace h264out

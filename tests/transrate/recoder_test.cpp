@@ -1,0 +1,137 @@
+// What is taken and what is refused, and the headers of the new stream.
+#include "transrate/recoder.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "bitstream/parameter_sets.h"
+#include "reader/slice_header_reader.h"
+#include "runtime/cpu.h"
+#include "settings/scaling_lists.h"
+
+namespace h264out {
+namespace {
+
+struct Headers {
+  SeqParams seq;
+  PicParams pic;
+  SliceHeaderFields slice;
+  NalUnitHeader nal = {.ref_idc = 1, .type = kNalIdrSlice};
+  int slice_groups = 1;
+  int redundant_pic_cnt = 0;
+  int slice_type = 2;
+};
+
+// Parameter sets and the header of a slice, which is all that has to be looked at.
+const char* complaint_about(const Headers& h) {
+  auto* const memory = std::pmr::get_default_resource();
+  BitWriter scratch(memory), sps(memory), pps(memory), slice(memory), payload(memory);
+  write_sps(scratch, sps, h.seq, false);
+  if (h.slice_groups == 1) {
+    write_pps(scratch, pps, h.seq, h.pic, false);
+  } else {
+    // Two groups that take turns (type 1).
+    for (int i = 0; i < 2; ++i) bits_put_ue(payload, 0);
+    bits_put(payload, 0, 2);
+    bits_put_ue(payload, 1);
+    bits_put_ue(payload, 1);
+    for (int i = 0; i < 2; ++i) bits_put_ue(payload, 0);
+    bits_put(payload, 0, 3);
+    for (int i = 0; i < 3; ++i) bits_put_se(payload, 0);
+    bits_put(payload, 0, 3);
+    bits_trailing(payload);
+    nal_write_unit(payload.bytes(), pps, {.ref_idc = 1, .type = kNalPps, .start_code = false});
+  }
+  bits_reset(payload);
+  bits_put_ue(payload, 0);
+  bits_put_ue(payload, h.slice_type);
+  bits_put_ue(payload, 0);
+  bits_put(payload, 0, h.seq.log2_max_frame_num_minus4 + 4);
+  bits_put_ue(payload, 0);  // idr_pic_id
+  bits_put(payload, 0, 4);  // pic_order_cnt_lsb
+  if (h.pic.redundant_pic_cnt_present_flag) bits_put_ue(payload, h.redundant_pic_cnt);
+  if (h.slice_type == 3) bits_put(payload, 0, 2);
+  bits_put(payload, 0, 2);
+  for (int i = 0; i < 6; ++i) bits_put_ue(payload, 0);  // more than the rest of the header
+  bits_trailing(payload);
+  nal_write_unit(payload.bytes(), slice, {.ref_idc = h.nal.ref_idc, .type = h.nal.type, .start_code = false});
+
+  Recoder recoder(
+      {.bit_rate = 100'000, .cabac = true, .frame_rate = 25, .shown = false, .level = cpu_level(0)}, memory);
+  EXPECT_EQ(recoder.take(sps.bytes()), nullptr);
+  EXPECT_EQ(recoder.take(pps.bytes()), nullptr);
+  const char* const reason = recoder.take(slice.bytes());
+  return reason == nullptr ? "" : reason;
+}
+
+TEST(Recoder, NamesWhatItCantCode) {
+  const struct {
+    const char* reason;
+    std::function<void(Headers&)> change;
+  } kCases[] = {
+      {"slice groups", [](Headers& h) { h.slice_groups = 2; }},
+      {"redundant slices",
+       [](Headers& h) { h.pic.redundant_pic_cnt_present_flag = true, h.redundant_pic_cnt = 1; }},
+      {"SP and SI", [](Headers& h) { h.slice_type = 3; }},
+      {"SP and SI", [](Headers& h) { h.slice_type = 4; }},
+      {"without chroma", [](Headers& h) { h.seq.chroma_format_idc = 0; }},
+      {"4:4:4", [](Headers& h) { h.seq.chroma_format_idc = 3; }},
+      {"lossless", [](Headers& h) { h.seq.qpprime_y_zero_transform_bypass_flag = true; }},
+      {"10 bits", [](Headers& h) { h.seq.bit_depth_chroma_minus8 = 4; }},
+      {"larger than any level", [](Headers& h) { h.seq.pic_width_in_mbs_minus1 = 600; }},
+      {"data partitions", [](Headers& h) { h.nal.type = kNalPartitionB; }},
+  };
+  for (const auto& test : kCases) {
+    Headers headers;
+    headers.seq.profile_idc = 144;
+    headers.seq.scaling = flat_scaling_matrix();
+    test.change(headers);
+    EXPECT_NE(std::string(complaint_about(headers)).find(test.reason), std::string::npos)
+        << test.reason << ": " << complaint_about(headers);
+  }
+}
+
+TEST(Recoder, WritesSequenceParameterSetsThatFitTheNewStream) {
+  SeqParams baseline;
+  baseline.profile_idc = 66;
+  baseline.constraint_set0_flag = baseline.constraint_set1_flag = true;
+  const SeqParams main = recoded_seq_params(baseline, 1'000'000, true);
+  EXPECT_EQ(main.profile_idc, 77);
+  EXPECT_TRUE(!main.constraint_set0_flag && main.constraint_set1_flag);
+  EXPECT_EQ(recoded_seq_params(baseline, 1'000'000, false).profile_idc, 66) << "the profile has CAVLC";
+
+  SeqParams high;
+  high.profile_idc = 100;
+  high.vui.nal_hrd.bit_rate_scale = 4;
+  high.vui.nal_hrd.cpb_size_value = 777;
+  high.vui.nal_hrd.cpb_cnt_minus1 = 1;
+  const SeqParams recoded = recoded_seq_params(high, 1'024'000, true);
+  EXPECT_EQ(recoded.vui.nal_hrd.bit_rate(), 1'024'000);
+  EXPECT_EQ(recoded.vui.nal_hrd.more[0].bit_rate_value, recoded.vui.nal_hrd.bit_rate_value);
+  EXPECT_EQ(recoded.vui.nal_hrd.cpb_size_value, 777);
+  EXPECT_EQ(recoded_seq_params(high, 500, true).vui.nal_hrd.bit_rate_value, 1) << "a rate is never 0";
+}
+
+TEST(PictureNumbers, FollowTheDisplay) {
+  const auto numbers_of = [](std::initializer_list<PictureNumbers::Picture> pictures) {
+    PictureNumbers numbers;
+    std::vector<int32_t> all;
+    for (const PictureNumbers::Picture& picture : pictures) all.push_back(numbers.next(picture));
+    return all;
+  };
+  using Numbers = std::vector<int32_t>;
+  EXPECT_EQ(
+      numbers_of({{.idr = true}, {.order_count = 6}, {.order_count = 2}, {.order_count = 4}, {.idr = true}}),
+      (Numbers{0, 6, 2, 4, 8}));
+  EXPECT_EQ(numbers_of({{.order_count = 100}, {.order_count = 102}}), (Numbers{0, 2}))
+      << "begins in the middle";
+  EXPECT_EQ(numbers_of({{.idr = true, .field = true},
+                        {.field = true, .second_field = true, .order_count = 1},
+                        {.restarts_counts = true, .order_count = 2},
+                        {.order_count = 2}}),
+            (Numbers{0, 1, 2, 4}));
+}
+
+}  // namespace
+}  // namespace h264out
