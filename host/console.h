@@ -24,9 +24,12 @@ class Progress {
 
   void add_bytes(uint32_t size) { bytes_ += size; }
   void show(const EncoderStatisticsMessage& statistics);
+  bool has_frames() const { return frames_ != 0; }
 
   // For the end, when the encoder works no longer.
   void summarize(double frame_rate) const;
+  // The same for a stream that tells its own rate. Returns its bits per second.
+  double summarize() const;
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -34,6 +37,9 @@ class Progress {
   const bool terminal_;
   const Clock::time_point start_ = Clock::now();
   Clock::time_point shown_ = start_;
+  void summarize_with(double kilobits_per_second) const;
+
   int64_t bytes_ = 0;
   uint32_t frames_ = 0;
+  double kilobits_per_second_ = 0;
 };

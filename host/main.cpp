@@ -1,9 +1,11 @@
 // h264enc: encodes a video file. An example of a program that uses the encoder.
 #include <h264out/h264out.h>
 
+#include <array>
 #include <csignal>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "console.h"
 #include "failure.h"
@@ -12,9 +14,11 @@
 #include "options.h"
 #include "output_file.h"
 #include "output_stream.h"
+#include "recoded_picture_writer.h"
 #include "reconstruction_writer.h"
 #include "settings.h"
 #include "statistics_file.h"
+#include "stream_file.h"
 
 namespace {
 
@@ -26,58 +30,131 @@ void interrupt(int signal) {
   std::signal(signal, SIG_DFL);
 }
 
-using Encoder = std::unique_ptr<EncoderInstance, decltype(&h264OutVideoFree)>;
+// An encoder and everything that it delivers to.
+class Session {
+ public:
+  Session(const Options& options, const EncoderSettings& settings)
+      : file_(options.output),
+        log_(options.messages.empty() ? nullptr : std::make_unique<MessageLog>(options.messages)),
+        stream_(file_, log_.get(), progress_),
+        encoder_(h264OutVideoNew(get_rc, &settings), h264OutVideoFree) {
+    if (!encoder_) throw Failure(take_error("the encoder cannot be created"));
+  }
+
+  void start(uint32_t options, void* const* records) {
+    check(h264OutVideoInit(encoder_.get(), &stream_, options, records), "the encoder cannot be started");
+  }
+  void put(const uint8_t* frame, const VideoFormat& format, uint32_t options, void* const* records,
+           const std::string& complaint) {
+    if (interrupted) throw Failure("interrupted");
+    check(h264OutVideoPutFrame(encoder_.get(), frame, 0, format.width, format.height, format.fourcc, options,
+                               records),
+          complaint);
+  }
+  void finish() { check(h264OutVideoDone(encoder_.get(), 0), "the encoder has failed"); }
+
+  void keep() {
+    if (log_) log_->keep();
+    file_.keep();
+  }
+  const Progress& progress() const { return progress_; }
+
+ private:
+  void check(int32_t result, const std::string& complaint) {
+    if (result == H264OUT_OK) return;
+    if (!file_.good()) file_.keep();  // knows better what has gone wrong
+    throw Failure(take_error(complaint));
+  }
+
+  OutputFile file_;
+  std::unique_ptr<MessageLog> log_;
+  Progress progress_;
+  OutputStream stream_;
+  std::unique_ptr<EncoderInstance, decltype(&h264OutVideoFree)> encoder_;  // uses the others until it is gone
+};
 
 void encode(const Options& options) {
   FrameReader reader(options.input, options.raw);
   const VideoFormat& format = reader.format();
   const EncoderSettings settings = make_settings(options, format);
 
-  // The encoder uses all of these until it is done, so it is made last.
-  OutputFile file(options.output);
-  std::optional<MessageLog> log;
-  if (!options.messages.empty()) log.emplace(options.messages);
   std::optional<ReconstructionWriter> reconstruction;
   if (!options.reconstruction.empty()) reconstruction.emplace(options.reconstruction, settings);
   std::optional<StatisticsFile> statistics;
   if (options.pass != 0) statistics.emplace(options.output + ".stats", options.pass);
-  Progress progress;
-  OutputStream stream(file, log ? &*log : nullptr, progress);
-
-  const Encoder encoder(h264OutVideoNew(get_rc, &settings), h264OutVideoFree);
-  if (!encoder) throw Failure(take_error("the encoder cannot be created"));
-  const auto check = [&](int32_t result, const std::string& complaint) {
-    if (result == H264OUT_OK) return;
-    if (!file.good()) file.keep();  // knows better what has gone wrong
-    throw Failure(take_error(complaint));
-  };
+  std::optional<StreamFile> side_stream;
+  if (!options.user_data_from.empty()) side_stream.emplace(options.user_data_from);
+  Session session(options, settings);
 
   const uint32_t pass = options.pass == 1   ? H264OUT_INIT_FIRST_PASS
                         : options.pass == 2 ? H264OUT_INIT_SECOND_PASS
                                             : 0;
   ByteStream* const statistics_stream = statistics ? &*statistics : nullptr;
   void* const session_records[] = {statistics_stream};
-  check(h264OutVideoInit(encoder.get(), &stream, pass, session_records), "the encoder cannot be started");
+  session.start(pass, session_records);
 
   int32_t frames = 0;
   for (; frames < options.frames; ++frames) {
     const uint8_t* const frame = reader.read();
     if (frame == nullptr) break;
-    if (interrupted) throw Failure("interrupted");
-    void* const frame_records[] = {reconstruction ? reconstruction->next_preview() : nullptr};
-    const int32_t result =
-        h264OutVideoPutFrame(encoder.get(), frame, 0, format.width, format.height, format.fourcc,
-                             reconstruction ? H264OUT_FRAME_RECONSTRUCTED_PREVIEW : 0, frame_records);
-    check(result, "the encoder refuses frame " + std::to_string(frames));
+    // One record for each option that is set, in the order of frame.h.
+    std::array<void*, 2> records = {};
+    size_t count = 0;
+    uint32_t frame_options = 0;
+    if (reconstruction) {
+      frame_options |= H264OUT_FRAME_RECONSTRUCTED_PREVIEW;
+      records[count++] = reconstruction->next_preview();
+    }
+    ExternalData side_data = {};
+    if (side_stream) {
+      const std::span<const uint8_t> unit = side_stream->read_access_unit();
+      side_data = {H264OUT_EXTERNAL_STREAM, H264OUT_STREAM_USER_DATA, static_cast<uint32_t>(unit.size()),
+                   unit.data(), nullptr};
+      frame_options |= H264OUT_FRAME_EXTERNAL_DATA;
+      records[count++] = &side_data;
+    }
+    session.put(frame, format, frame_options, records.data(),
+                "the encoder refuses frame " + std::to_string(frames));
   }
   if (frames == 0) throw Failure("the input has no frames");
-  check(h264OutVideoDone(encoder.get(), 0), "the encoder has failed");
+  session.finish();
 
   if (reconstruction) reconstruction->keep();
-  if (log) log->keep();
   if (statistics) statistics->keep();
-  file.keep();
-  progress.summarize(format.frame_rate());
+  session.keep();
+  session.progress().summarize(format.frame_rate());
+}
+
+// Hands a coded stream to the encoder, piece by piece. It needs settings for a video of some size, but they
+// don't change the size of this one.
+void put_stream(const Options& options) {
+  VideoFormat format = {.width = 352, .height = 288, .fourcc = H264OUT_FOURCC_I420, .frames = 25};
+  if (options.raw) {
+    format.frames = options.raw->frames;
+    format.seconds = options.raw->seconds;
+  }
+  StreamFile input(options.input);
+  std::optional<RecodedPictureWriter> pictures;
+  if (!options.reconstruction.empty()) pictures.emplace(options.reconstruction);
+  Session session(options, make_settings(options, format));
+
+  void* const session_records[] = {reinterpret_cast<void*>(RecodedPictureWriter::hook())};
+  session.start(pictures ? H264OUT_INIT_PICTURE_HOOK : 0, session_records);
+  const uint16_t mode = options.stream == Options::kRecode ? H264OUT_STREAM_RECODE : H264OUT_STREAM_PASS;
+  for (std::span<const uint8_t> bytes; !(bytes = input.read_piece()).empty();) {
+    ExternalData piece = {H264OUT_EXTERNAL_STREAM, mode, static_cast<uint32_t>(bytes.size()), bytes.data(),
+                          nullptr};
+    void* const records[] = {&piece};
+    session.put(nullptr, {}, H264OUT_FRAME_EXTERNAL_DATA, records, "the encoder refuses the stream");
+  }
+  session.finish();
+  if (!session.progress().has_frames()) throw Failure("the input has no pictures");
+
+  if (pictures) pictures->keep();
+  session.keep();
+  const double bit_rate = session.progress().summarize();
+  if (options.stream == Options::kRecode && bit_rate > 1.1 * *options.bitrate)
+    say("warning: the stream could not be made as small as --bitrate asks");
 }
 
 }  // namespace
@@ -91,6 +168,8 @@ int main(int count, char** arguments) {
       std::fputs(kUsage, stdout);
     } else if (options.list_types) {
       list_types();
+    } else if (options.stream != Options::kNone) {
+      put_stream(options);
     } else {
       encode(options);
     }

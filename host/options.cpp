@@ -13,7 +13,8 @@
 const char* const kUsage =
     R"(usage: h264enc [OPTIONS] INPUT OUTPUT
 
-INPUT is a .y4m file or raw frames, OUTPUT an H.264 stream; - is standard input or output.
+INPUT is a .y4m file, raw frames, or with --recode and --pass-through an H.264 stream. OUTPUT is an H.264
+stream. - is standard input or output.
 
   --size WxH            raw frames: their size,
   --fourcc CODE         their pixel format, as I420 or PXY\8,
@@ -33,6 +34,12 @@ INPUT is a .y4m file or raw frames, OUTPUT an H.264 stream; - is standard input 
   --recon FILE          the pictures as a decoder will show them: planes Y, Cb, Cr, two bytes a sample
                         above 8 bits
   --messages FILE       the side messages: access unit, id, size, 32-bit words
+
+  --recode              make an H.264 stream smaller: it is coded again at --bitrate, with the same motion;
+                        --rate is that of a stream that doesn't tell its own (25)
+  --pass-through        deliver an H.264 stream as it is
+  --user-data-from FILE the SEI user data of this H.264 stream goes with the frames, access unit by access
+                        unit
 )";
 
 int64_t parse_number(const std::string& text, const std::string& what, int64_t min, int64_t max) {
@@ -117,7 +124,26 @@ const std::map<std::string, Setter> kOptions = {
     {"--set", [](Options& o, const std::string&, const std::string& value) { o.fields.push_back(value); }},
     {"--recon", text(&Options::reconstruction)},
     {"--messages", text(&Options::messages)},
+    {"--user-data-from", text(&Options::user_data_from)},
 };
+
+void check_frame_input(const Options& options) {
+  if (options.raw && (options.raw->width == 0 || options.raw->fourcc == 0 || options.raw->frames == 0))
+    throw Failure("raw frames need --size, --fourcc and --rate");
+  if (options.pass != 0 && options.output == "-")
+    throw Failure("--pass needs an OUTPUT with a name, for its statistics");
+}
+
+void check_stream_input(const Options& options) {
+  if (options.stream == Options::kRecode && !options.bitrate) throw Failure("--recode needs --bitrate");
+  const bool for_frames = (options.raw && (options.raw->width != 0 || options.raw->fourcc != 0)) ||
+                          options.pass != 0 || options.frames != std::numeric_limits<int32_t>::max() ||
+                          !options.user_data_from.empty();
+  if (for_frames)
+    throw Failure("--size, --fourcc, --frames, --pass and --user-data-from need frames as input");
+  if (options.stream == Options::kPassThrough && !options.reconstruction.empty())
+    throw Failure("--recon shows nothing of a stream that isn't decoded");
+}
 
 }  // namespace
 
@@ -130,6 +156,10 @@ Options parse_options(std::span<const char* const> arguments) {
       options.list_types = true;
     } else if (argument == "--help") {
       options.help = true;
+    } else if (argument == "--recode") {
+      options.stream = Options::kRecode;
+    } else if (argument == "--pass-through") {
+      options.stream = Options::kPassThrough;
     } else if (argument == "-" || argument[0] != '-') {
       files.push_back(argument);
     } else {
@@ -143,9 +173,10 @@ Options parse_options(std::span<const char* const> arguments) {
   if (files.size() != 2) throw Failure("needs an INPUT and an OUTPUT; see --help");
   options.input = files[0];
   options.output = files[1];
-  if (options.raw && (options.raw->width == 0 || options.raw->fourcc == 0 || options.raw->frames == 0))
-    throw Failure("raw frames need --size, --fourcc and --rate");
-  if (options.pass != 0 && options.output == "-")
-    throw Failure("--pass needs an OUTPUT with a name, for its statistics");
+  if (options.stream == Options::kNone) {
+    check_frame_input(options);
+  } else {
+    check_stream_input(options);
+  }
   return options;
 }

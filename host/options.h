@@ -42,6 +42,9 @@ struct Options {
   std::string reconstruction;
   std::string messages;
   int32_t pass = 0;
+  // What happens to a coded stream as input.
+  enum Stream { kNone, kRecode, kPassThrough } stream = kNone;
+  std::string user_data_from;
   bool list_types = false;
   bool help = false;
 };

@@ -141,17 +141,31 @@ typedef struct FramePicStruct {
 
 /* Kinds of external data. With another kind, or an empty access unit, the frame is coded as usual. */
 enum {
-  H264OUT_EXTERNAL_STREAM = 1, /* a piece of a coded stream; this encoder refuses it, whatever `mode` */
+  H264OUT_EXTERNAL_STREAM = 1, /* a piece of a coded stream; `mode` says what happens to it */
   /* A coded access unit that takes the place of this frame; `mode` is 0. Only the intra formats of cameras
      take it: the types P2_INTRA, RP2027_INTRA, XAVC_INTRA and AVC_INTRA (video_types.h). */
   H264OUT_EXTERNAL_ACCESS_UNIT = 9
 };
 
-/* What happens to a coded stream. */
+/*
+ * What happens to a coded stream (Annex B). Its pieces may be cut anywhere. A picture is delivered as soon as
+ * the first byte of the next NAL unit has come; h264OutVideoFlush and h264OutVideoDone deliver the last one.
+ *
+ * With H264OUT_STREAM_PASS and H264OUT_STREAM_RECODE the frame itself is not read and may have no planes. All
+ * work is done, and all functions of the host are called, on the thread that puts the piece. Size, profile
+ * and buffer of the settings don't change the stream. Frames and streams may take turns in a session: what
+ * was put before is delivered first, and frames that follow a stream begin with an IDR picture.
+ *
+ * A stream that can't be used fails the call, and err_printf says why. The rest of the piece and the picture
+ * in progress are lost; the next call goes on with the next picture.
+ */
 enum {
-  H264OUT_STREAM_PASS = 1,      /* it goes through as it is */
-  H264OUT_STREAM_USER_DATA = 2, /* only its SEI user data is collected */
-  H264OUT_STREAM_RECODE = 3     /* it is coded again at the bit rate of the settings */
+  H264OUT_STREAM_PASS = 1, /* its NAL units go through as they are */
+  H264OUT_STREAM_USER_DATA =
+      2,                    /* the frame is coded as usual, with the SEI user data that becomes complete with
+                               this piece in place of H264OUT_FRAME_USER_DATA; stream_type must be 1 or 2 */
+  H264OUT_STREAM_RECODE = 3 /* it is coded again at `bit_rate`, with `entropy_coding_mode`; so with any other
+                               value */
 };
 
 typedef struct ExternalData {

@@ -36,7 +36,7 @@
    so it must stay valid until a session brings another list or a null pointer. */
 #define H264OUT_INIT_CHAPTERS 0x1000u
 
-/* A function that sees every picture of a coded stream that is coded again. */
+/* PictureHook: sees every frame of a coded stream that is coded again. */
 #define H264OUT_INIT_PICTURE_HOOK 0x2000u
 
 typedef struct StatisticsRange {
@@ -50,6 +50,22 @@ typedef struct ChapterPoint {
 } ChapterPoint;
 
 #define H264OUT_CHAPTERS_END 0xFFFFFFFFu
+
+/* A frame as a decoder of the new stream will show it. */
+typedef struct RecodedPicture {
+  int32_t width, height; /* cropped on all four sides */
+  uint32_t fourcc;       /* I420 or I422; two bytes a sample if a depth is above 8 */
+  int32_t type;          /* of the first slice: 0 I, 1 P, 2 B */
+  const void* plane[3];  /* Y, Cb, Cr; valid during the call */
+  int32_t line_size[3];  /* bytes from one row to the next */
+  int32_t bit_depth_luma, bit_depth_chroma;
+  int64_t order; /* rises in display order through the session */
+} RecodedPicture;
+
+/* Called once for each frame in coding order, on the thread that puts the stream. `frame_number` counts in
+   display order; `field_pair` is 1 if the frame was coded as fields; `one` is 1. */
+typedef void (*PictureHook)(const RecodedPicture* picture, int32_t frame_number, int32_t field_pair,
+                            int32_t one);
 
 /* A chapter begins with an I picture, and with these flags: */
 enum {

@@ -36,11 +36,19 @@ bool replaces_frame(const ExternalData& data) {
          (data.type == H264OUT_EXTERNAL_ACCESS_UNIT && data.size != 0);
 }
 
+// The record behind the two links of the data, or null.
+const ExternalPreviewLink* find_preview_link(const ExternalData& data) {
+  const auto* const first = static_cast<const ExternalData*>(data.link);
+  const auto* const second = first != nullptr ? static_cast<const ExternalData*>(first->link) : nullptr;
+  return second != nullptr ? static_cast<const ExternalPreviewLink*>(second->link) : nullptr;
+}
+
 }  // namespace
 
 void FrameOptions::take(uint32_t options, void* const* records) {
   OptionRecords reader(options, records);
-  idr_user_data = user_data = nullptr;
+  idr_user_data = nullptr;
+  user_data = nullptr;
   fullness_target = nullptr;
   external = nullptr;
   const FrameNumberStep* step = nullptr;
@@ -58,6 +66,10 @@ void FrameOptions::take(uint32_t options, void* const* records) {
   reader.take(H264OUT_FRAME_RESERVED, unread);
   reader.peek(H264OUT_FRAME_EXTERNAL_DATA, external);
   if (external != nullptr && !replaces_frame(*external)) external = nullptr;
+  const bool wants_previews =
+      reader.has(H264OUT_FRAME_SOURCE_PREVIEW) || reader.has(H264OUT_FRAME_RECONSTRUCTED_PREVIEW);
+  if (external != nullptr && external->type == H264OUT_EXTERNAL_STREAM && wants_previews)
+    if (const ExternalPreviewLink* link = find_preview_link(*external)) decoded_picture = link;
   request_idr = reader.has(H264OUT_FRAME_REQUEST_IDR);
 
   if (step != nullptr)

@@ -16,11 +16,12 @@ struct FrameOptions {
   PreviewFrame* source_preview = nullptr;
   PreviewFrame* recon_preview = nullptr;
   const FrameTimeStamp* time_stamp = nullptr;
-  int32_t number_offset = 0;  // in fields
+  int32_t number_offset = 0;                             // in fields
+  const ExternalPreviewLink* decoded_picture = nullptr;  // of a coded stream
 
   // These are of the last frame alone.
   HostUserDataItem* idr_user_data = nullptr;
-  HostUserDataItem* user_data = nullptr;
+  const HostUserDataItem* user_data = nullptr;
   const FullnessTarget* fullness_target = nullptr;
   uint8_t pic_struct = 0;
   bool request_idr = false;

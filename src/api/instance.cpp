@@ -138,10 +138,12 @@ bool EncoderInstance::start_session(ByteStream& output, uint32_t options, void* 
   OptionRecords reader(options, records);
   if (!multipass_.begin(reader, host_, settings)) return false;
   reader.take(H264OUT_INIT_CHAPTERS, chapters_);
+  void* hook = nullptr;
+  reader.take(H264OUT_INIT_PICTURE_HOOK, hook);
 
   output_.begin(output, settings);
   return engine_.SetSettings(settings, engine_.GetFrameInfo()) &&
-         engine_.Start(output_, multipass_.statistics());
+         engine_.Start(output_, multipass_.statistics(), reinterpret_cast<PictureHook>(hook));
 }
 
 bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* const* records) {
@@ -157,15 +159,21 @@ bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* 
     output_.take_first_time(*frame_options_.time_stamp);
   if ((options & H264OUT_FRAME_RECONSTRUCTED_PREVIEW) != 0) warn_of_preview_format();
 
+  if (const ExternalData* stream = frame_options_.external;
+      stream != nullptr && stream->type == H264OUT_EXTERNAL_STREAM) {
+    const bool has_frame = stream->mode == H264OUT_STREAM_USER_DATA;
+    const bool good = has_frame ? collect_user_data(*stream) : put_stream(*stream);
+    if (!good) host_.err_printf("%s", kNotAttached);
+    if (!has_frame || !good) return good;
+    frame_options_.external = nullptr;
+  }
   const ExternalData* const external = frame_options_.external;
   if (external == nullptr && !(laid_out && fits_its_format(frame))) {
     host_.err_printf("H.264/AVC Error: %s color space isn't supported", CodeText(frame.fourcc).text);
     return false;
   }
-  // Access units take the place of frames. Streams can't be coded again.
   const void* const data = external == nullptr ? frame.plane[0].data : external->data;
-  const bool usable =
-      data != nullptr && (external == nullptr || external->type == H264OUT_EXTERNAL_ACCESS_UNIT);
+  const bool usable = data != nullptr;
   const InternalSettings& settings = engine_.GetSettings();
   const auto result = usable ? engine_.PutFrame(make_request(frame, frame_options_, chapters_, settings,
                                                              statistics().frames_received))
@@ -180,9 +188,36 @@ bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* 
                      std::max(settings.BitDepthLuma, settings.BitDepthChroma),
                      kFormats[settings.ChromaFormat]);
   } else {
-    host_.err_printf("H.264/AVC Error: failed to attach video data.");
+    host_.err_printf("%s", kNotAttached);
   }
   return false;
+}
+
+bool EncoderInstance::put_stream(const ExternalData& piece) {
+  if (piece.data == nullptr && piece.size != 0) return false;
+  const auto mode = piece.mode == H264OUT_STREAM_PASS ? StreamPiece::kPass : StreamPiece::kRecode;
+  if (!engine_.BeginStream(mode)) return false;
+  show_decoded_picture();
+  flushed_ = false;
+  return engine_.PutStream({.mode = mode,
+                            .bytes = {static_cast<const uint8_t*>(piece.data), piece.size},
+                            .time_stamp = frame_options_.time_stamp,
+                            .frame_offset = static_cast<uint32_t>(frame_options_.number_offset)});
+}
+
+bool EncoderInstance::collect_user_data(const ExternalData& piece) {
+  if (piece.data == nullptr && piece.size != 0) return false;
+  return engine_.CollectUserData({static_cast<const uint8_t*>(piece.data), piece.size},
+                                 frame_options_.user_data);
+}
+
+// The host decodes the stream itself and has its pictures converted.
+void EncoderInstance::show_decoded_picture() {
+  const ExternalPreviewLink* const link = frame_options_.decoded_picture;
+  if (link == nullptr || (link->flags & H264OUT_EXTERNAL_PREVIEW_VALID) == 0 || link->picture == nullptr)
+    return;
+  for (PreviewFrame* target : {frame_options_.source_preview, frame_options_.recon_preview})
+    if (target != nullptr) output_.show_decoded_picture(*link->picture, *target);
 }
 
 void EncoderInstance::warn_of_preview_format() const {

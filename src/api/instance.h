@@ -37,6 +37,10 @@ struct EncoderInstance {
   // Hands the engine the parameter set of the configuration module. False: there is none.
   bool take_param_set(const EncoderSettings& settings);
   void warn_of_preview_format() const;
+  // External data that is a piece of a coded stream. When they fail, the host has been told why.
+  bool put_stream(const ExternalData& piece);
+  bool collect_user_data(const ExternalData& piece);
+  void show_decoded_picture();
   void debug(const char* message) { host_.dbg_printf(this, 1, "%s", message); }
 
   const h264out::HostCallbacks host_;

@@ -1,5 +1,7 @@
 #include "api/preview.h"
 
+#include <h264out/fourcc.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -73,7 +75,26 @@ PreviewWriter::PreviewWriter(const HostCallbacks& host, std::pmr::memory_resourc
 
 void PreviewWriter::write(const PreviewPicture& picture) {
   PreviewFrame& preview = *static_cast<PreviewFrame*>(picture.host_record);
-  if (!convert(picture, preview)) {
+  finish(preview, convert(describe(picture), picture.params, preview));
+}
+
+void PreviewWriter::write(const PreviewFrame& decoded, PreviewFrame& preview) {
+  CscFourccFrame planes{decoded.width, decoded.height, H264OUT_FOURCC_I420};
+  if (decoded.fourcc == H264OUT_FOURCC_I422 || decoded.fourcc == H264OUT_FOURCC_I444)
+    planes.fourcc = decoded.fourcc;
+  bool complete = decoded.width > 0 && decoded.height > 0;
+  for (size_t i = 0; i < 3; ++i) {
+    planes.plane[i] = static_cast<uint8_t*>(decoded.plane[i]);
+    planes.line_size[i] = decoded.line_size[i];
+    complete = complete && decoded.plane[i] != nullptr;
+  }
+  CscFrameDesc source;
+  const bool usable = complete && csc_frame_from_fourcc(source, planes) == CscResult::kOk;
+  finish(preview, usable && convert(source, nullptr, preview));
+}
+
+void PreviewWriter::finish(PreviewFrame& preview, bool written) {
+  if (!written) {
     preview.flags &= ~H264OUT_PREVIEW_WRITTEN;
     return;
   }
@@ -81,14 +102,13 @@ void PreviewWriter::write(const PreviewPicture& picture) {
   if (preview.notify != nullptr) preview.notify(&preview);
 }
 
-bool PreviewWriter::convert(const PreviewPicture& picture, const PreviewFrame& preview) {
+bool PreviewWriter::convert(CscFrameDesc source, const CodingParams* params, const PreviewFrame& preview) {
   const CscFourcc* const code = csc_find_fourcc(preview.fourcc);
   if (code == nullptr || !code->preview || !has_planes(preview, *code)) {
     host_.wrn_printf("Invalid preview frame.");
     return false;
   }
 
-  CscFrameDesc source = describe(picture);
   if (preview.width < source.width || preview.height < source.height) {
     host_.wrn_printf("Target buffer is bigger than preview buffer. Check the sizes of preview frame.");
     return false;
@@ -100,7 +120,7 @@ bool PreviewWriter::convert(const PreviewPicture& picture, const PreviewFrame& p
     target.line_size[i] = preview.line_size[i];
   }
   CscFrameDesc destination;
-  if (!equalise_depths(source, *picture.params, deepened_)) {  // which must not cost the picture
+  if (params != nullptr && !equalise_depths(source, *params, deepened_)) {  // which must not cost the picture
     host_.wrn_printf("No encoder preview available.");
     return false;
   }

@@ -19,10 +19,14 @@ class PreviewWriter {
   PreviewWriter(const HostCallbacks& host, std::pmr::memory_resource* memory);
 
   void write(const PreviewPicture& picture);
+  // A picture that the host has decoded itself: planar, 8 bits.
+  void write(const PreviewFrame& decoded, PreviewFrame& preview);
 
  private:
-  // False: there is no preview, and the host has been told why.
-  bool convert(const PreviewPicture& picture, const PreviewFrame& preview);
+  // False: there is no preview, and the host has been told why. `params`: of the source, if its luma and
+  // chroma may differ in depth.
+  bool convert(CscFrameDesc source, const CodingParams* params, const PreviewFrame& preview);
+  void finish(PreviewFrame& preview, bool written);
 
   const HostCallbacks& host_;
   const CscContextPtr converter_;

@@ -31,6 +31,11 @@ class StreamOutput final : public IVideoCallback {
   // Of the first frame; before the engine has it.
   void take_first_time(const FrameTimeStamp& time) { time_stamps_->begin(time); }
 
+  // Converts a picture of the host for one of its previews. Only while the engine has nothing to deliver.
+  void show_decoded_picture(const PreviewFrame& picture, PreviewFrame& preview) {
+    preview_.write(picture, preview);
+  }
+
   // The host has refused data in this session. Nothing more is delivered.
   bool failed() const { return failed_; }
 

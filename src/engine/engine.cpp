@@ -1,5 +1,6 @@
 #include "engine/engine.h"
 
+#include <optional>
 #include <thread>
 
 #include "bitstream/composer.h"
@@ -38,9 +39,10 @@ bool make_valid(InternalSettings& settings, const FrameInfo& frame) {
 // Everything that lives from Start to Stop. Members end in reverse order: first the loop, then what it uses.
 struct CVideoEncoderAVC::Run {
   Run(const CodingParamsPtr& params, const InternalSettings& settings, IVideoCallback& callback,
-      StatsStore* statistics, const HostCallbacks& host, std::pmr::memory_resource* memory)
+      StatsStore* statistics, PictureHook hook, const HostCallbacks& host, std::pmr::memory_resource* memory)
       : params(params),
         host(host),
+        hook(hook),
         level(cpu_level(settings.CpuOpt)),
         workers(worker_count(settings.NumThreads), memory),
         source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
@@ -86,6 +88,7 @@ struct CVideoEncoderAVC::Run {
 
   const CodingParamsPtr params;
   const HostCallbacks& host;
+  const PictureHook hook;
   const CpuLevel level;
   Bell bell;
   SharedThreadPool workers;
@@ -98,6 +101,18 @@ struct CVideoEncoderAVC::Run {
   std::atomic<bool> broken = false;  // out of memory while coding
   SharedThreadPool loop_thread;
   ForkJoin loop_task;
+
+  // Of the host's thread.
+  TransrateEntry& streams(std::pmr::memory_resource* memory) {
+    if (!transrater)
+      transrater = make_owned<TransrateEntry>(
+          memory, TransrateEntry::Setup{params, coder, reporter, hook, level, host, memory});
+    return *transrater;
+  }
+  Owned<TransrateEntry> transrater;  // from the first stream on
+  bool frames_put = false;           // since the last flush
+  bool drained = false;
+  std::optional<StreamPiece::Mode> stream;  // the input is a stream now
 };
 
 CVideoEncoderAVC::CVideoEncoderAVC(const HostCallbacks& host, std::pmr::memory_resource* memory)
@@ -132,11 +147,11 @@ CodingParamsPtr CVideoEncoderAVC::derive() const {
   return derive_coding_params(settings_, frame_, config_param_set_, memory_);
 }
 
-bool CVideoEncoderAVC::Start(IVideoCallback& callback, StatsStore* statistics) {
+bool CVideoEncoderAVC::Start(IVideoCallback& callback, StatsStore* statistics, PictureHook hook) {
   if (run_) return false;
   if (QualityMonitor::is_present()) settings_.CalcQuality |= 1;
   try {
-    run_ = make_owned<Run>(memory_, derive(), settings_, callback, statistics, host_, memory_);
+    run_ = make_owned<Run>(memory_, derive(), settings_, callback, statistics, hook, host_, memory_);
   } catch (const std::exception& error) {
     host_.err_printf("H.264 Encoder Error: %s", error.what());
     state_ = kStopped;
@@ -156,15 +171,66 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
   if (request.given_access_unit &&
       !is_usable_access_unit({request.given_access_unit, request.given_size}, *run_->params))
     return kRefused;
+  if (!end_stream()) return kRefused;
+  run_->frames_put = true;
   run_->reporter.count_received(1);
   const auto result = static_cast<PutResult>(run_->source.PutFrame(request));
   if (result != kAccepted) run_->reporter.count_received(-1);
   return result;
 }
 
+// This thread delivers in place of the loop's, which has nothing to do.
+template <class Work>
+bool CVideoEncoderAVC::deliver_here(Work work) {
+  run_->loop_thread_id = std::this_thread::get_id();
+  bool good = false;
+  try {
+    good = work();
+  } catch (const std::exception& error) {  // only the stream is lost
+    host_.err_printf("H.264 Encoder Error: %s", error.what());
+    run_->transrater.reset();
+  }
+  run_->loop_thread_id = std::thread::id();
+  return good && !run_->failed();
+}
+
+bool CVideoEncoderAVC::BeginStream(StreamPiece::Mode mode) {
+  if (!run_ || IsOwnThread() || run_->failed() || run_->drained) return false;
+  if (run_->stream == mode) return true;
+  const bool good = run_->stream || !run_->frames_put ? end_stream() : Flush();
+  if (good) run_->stream = mode;
+  return good;
+}
+
+bool CVideoEncoderAVC::PutStream(const StreamPiece& piece) {
+  if (!BeginStream(piece.mode)) return false;
+  return deliver_here([&] { return run_->streams(memory_).put(piece); });
+}
+
+// Frames go on where the stream ends.
+bool CVideoEncoderAVC::end_stream() {
+  if (!run_->stream) return true;
+  run_->stream.reset();
+  if (!run_->transrater) return true;
+  const bool good = deliver_here([this] { return run_->transrater->end_stream(); });
+  if (run_->transrater) run_->source.SkipTicks(run_->transrater->take_ticks());
+  return good;
+}
+
+bool CVideoEncoderAVC::CollectUserData(std::span<const uint8_t> stream, const HostUserDataItem*& list) {
+  if (!run_ || IsOwnThread() || run_->failed()) return false;
+  return run_->streams(memory_).collect_user_data(stream, list);
+}
+
 bool CVideoEncoderAVC::Flush() {
   if (!run_) return true;
   if (IsOwnThread()) return false;
+  if (run_->stream) {
+    const bool good = end_stream();
+    if (!good) host_.err_printf("%s", kNotAttached);
+    return good;
+  }
+  run_->frames_put = false;
   if (!run_->attempt([this] { run_->source.Flush(); })) {
     run_->stop();
     return false;
@@ -175,7 +241,11 @@ bool CVideoEncoderAVC::Flush() {
 }
 
 void CVideoEncoderAVC::Drain() {
-  if (run_ && !IsOwnThread()) run_->stop();
+  if (!run_ || IsOwnThread()) return;
+  run_->stop();
+  run_->drained = true;
+  run_->stream.reset();
+  if (run_->transrater) run_->transrater->abort();
 }
 
 bool CVideoEncoderAVC::FinishStream() {

@@ -8,6 +8,7 @@
 
 #include "engine/settings_changes.h"
 #include "engine/statistics.h"
+#include "engine/transrate_entry.h"
 #include "engine/video_callback.h"
 #include "inque/encode_request.h"
 #include "runtime/host_callbacks.h"
@@ -17,6 +18,9 @@
 namespace h264out {
 
 class StatsStore;
+
+// What the host hears when data that it has put is not taken.
+inline constexpr char kNotAttached[] = "H.264/AVC Error: failed to attach video data.";
 
 // The encoder behind the exported functions. One host thread calls it at a time; GetStatistics may come from
 // any.
@@ -49,12 +53,20 @@ class CVideoEncoderAVC {
   bool SetConfigParamSet(std::span<const uint8_t> bytes);
 
   // Builds everything that a run needs. On failure the engine is stopped again. `statistics` are those of
-  // two-pass coding, or null; they are written on the engine's thread.
-  bool Start(IVideoCallback& callback, StatsStore* statistics);
+  // two-pass coding, or null; they are written on the engine's thread. `hook` sees the pictures of streams
+  // that are coded again; it may be null.
+  bool Start(IVideoCallback& callback, StatsStore* statistics, PictureHook hook = nullptr);
   // The caller was itself called by the engine, so it cannot wait for it.
   bool IsOwnThread() const;
   // Blocks while the input queue is full.
   PutResult PutFrame(const EncodeRequest& request);
+  // A coded stream in place of frames: it goes through or is coded again on this thread, and what is whole
+  // has been delivered when the call returns. Begin a stream, or one with another mode, before its first
+  // piece: that delivers everything put before. When it fails, the host has been told why.
+  bool BeginStream(StreamPiece::Mode mode);
+  bool PutStream(const StreamPiece& piece);
+  // The SEI user data in a piece of a stream, for the next frame. The list is valid until the next call.
+  bool CollectUserData(std::span<const uint8_t> stream, const HostUserDataItem*& list);
   // End of the input: returns when every frame put so far has been delivered. More frames may follow. False:
   // a frame could not be delivered.
   bool Flush();
@@ -77,6 +89,9 @@ class CVideoEncoderAVC {
   struct Run;
 
   CodingParamsPtr derive() const;
+  bool end_stream();
+  template <class Work>
+  bool deliver_here(Work work);
 
   const HostCallbacks& host_;
   std::pmr::memory_resource* const memory_;

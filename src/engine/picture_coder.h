@@ -48,6 +48,12 @@ class PictureCoder final : public LoopServices {
   void loop_has_ended();
   void sum_up_warnings() const { warnings_.sum_up(); }  // when the loop has ended
 
+  // Coded streams go through the host's thread, while every picture has been delivered and the loop is idle.
+  void begin_stream() { queue_.BeginStream(); }
+  StreamTimes place_stream_picture(const StreamPlace& place) { return queue_.CountStreamPicture(place); }
+  // The buffer model counts their pictures, too.
+  RateControl& buffer_model() { return *committed_; }
+
   Fetched fetch(int slot) override;
   bool input_ended() override;
   bool stopping() override { return stopping_; }

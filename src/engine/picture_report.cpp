@@ -38,6 +38,41 @@ void PictureReporter::deliver(EncPictureJob& job, int32_t parallel_pictures) {
   failed_ = !callback_.OnCodedPicture(record_of(job));
 }
 
+bool PictureReporter::deliver_stream_picture(const OutputRecord& record, const StreamPicture& picture,
+                                             const RateControl& buffer_model) {
+  {
+    const double now = clock_ms();
+    const std::lock_guard lock(mutex_);
+    EncoderStatistics& s = statistics_;
+    s.coding_ms += now - picture.start_ms;
+    s.total_ms = now - start_ms_;
+    s.frames_received += !picture.second_field;
+    s.frames_coded += !picture.second_field;
+    s.ticks += picture.duration_ticks;
+    s.removal_delay = picture.removal_delay;
+    stream_frame_rate_ = picture.frame_rate;
+    buffer_model.GetBufferFullness(s.fullness_before, s.fullness_after);
+    add_stream_bits(record.size);
+  }
+  if (!failed_) failed_ = !callback_.OnCodedPicture(record);
+  return !failed_;
+}
+
+// With the lock held.
+void PictureReporter::add_stream_bits(int32_t bytes) {
+  EncoderStatistics& s = statistics_;
+  s.total_bits += 8.0 * bytes;
+  if (s.ticks != 0) s.bit_rate = s.total_bits * 2 * stream_frame_rate_ / static_cast<double>(s.ticks);
+}
+
+bool PictureReporter::deliver_stream_unit(std::span<const uint8_t> unit) {
+  {
+    const std::lock_guard lock(mutex_);
+    add_stream_bits(static_cast<int32_t>(unit.size()));
+  }
+  return deliver_unit_without_picture(unit);
+}
+
 bool PictureReporter::deliver_unit_without_picture(std::span<const uint8_t> unit) {
   OutputRecord record;
   record.data = unit.data();

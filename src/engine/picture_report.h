@@ -8,6 +8,7 @@
 #include "engine/quality_monitor.h"
 #include "engine/statistics.h"
 #include "engine/video_callback.h"
+#include "picture/rate_control.h"
 
 namespace h264out {
 
@@ -21,6 +22,18 @@ class PictureReporter {
   void count_received(int32_t frames);
   // An auxiliary picture goes on with the access unit of the picture before it.
   void deliver(EncPictureJob& job, int32_t parallel_pictures);
+  // A picture of a coded stream. Its bytes are those of `record`; further ones may follow as units without a
+  // picture.
+  struct StreamPicture {
+    bool second_field = false;
+    uint32_t duration_ticks = 0;
+    double frame_rate = 25;
+    uint32_t removal_delay = 0;
+    double start_ms = 0;  // when work on it began
+  };
+  bool deliver_stream_picture(const OutputRecord& record, const StreamPicture& picture,
+                              const RateControl& buffer_model);
+  bool deliver_stream_unit(std::span<const uint8_t> unit);
   // What ends the last access unit, such as the end-of-sequence unit.
   bool deliver_unit_without_picture(std::span<const uint8_t> unit);
 
@@ -30,6 +43,7 @@ class PictureReporter {
  private:
   void add_picture(const EncPictureJob& job, int32_t parallel_pictures);
   void add_auxiliary_bits(uint64_t bits);
+  void add_stream_bits(int32_t bytes);
   void measure_quality(const EncPicture& picture);
   void measure_alpha(const EncPicture& picture);
   void send_previews(const EncPicture& picture);
@@ -46,6 +60,7 @@ class PictureReporter {
 
   mutable std::mutex mutex_;
   EncoderStatistics statistics_;
+  double stream_frame_rate_ = 25;  // of the last coded stream
 };
 
 }  // namespace h264out

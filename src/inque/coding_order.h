@@ -30,6 +30,9 @@ class CodingOrder {
   // The last of the held B frames, which is to become an anchor, or null. It leaves the held ones.
   src_frame_c* TakeLastHeld();
 
+  // Something else is coded and shown in front of the next frame.
+  void SkipTicks(uint32_t ticks) { coded_tick_ += ticks; }
+
   // No later frame is compared with the ones so far.
   void ForgetReferences();
 

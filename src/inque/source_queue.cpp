@@ -201,6 +201,11 @@ void src_queue_c::Flush() {
   flushed_ = true;
 }
 
+void src_queue_c::SkipTicks(uint32_t ticks) {
+  next_tick_ += ticks;
+  order_.SkipTicks(ticks);
+}
+
 SourceFrame* src_queue_c::GetFrame() {
   const std::lock_guard lock(mutex_);
   if (aborted_ || ready_.empty() || (!flushed_ && ready_.size() <= look_ahead_)) return nullptr;

@@ -70,6 +70,9 @@ class src_queue_c {
 
   void Abort();  // wakes and refuses the producer; frames not yet taken are dropped
 
+  // Something else is shown for so many field periods in front of the next frame. Only behind a flush.
+  void SkipTicks(uint32_t ticks);
+
   int32_t NextInputNumber() const { return next_number_; }  // of the next frame put
 
  private:

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "bitstream/composer.h"
+#include "settings/frame_timing.h"
 #include "settings/video_types.h"
 
 namespace h264out {
@@ -97,23 +98,47 @@ void CEncQueue::time(EncPicture& picture, bool second_field) {
   if (picture.is_field())
     picture.duration_ticks = second_field ? frame.field_count - frame.field_count / 2 : frame.field_count / 2;
   picture.tick_position = frame.timing.tick + second_field;
-  picture.start_time = time_;
-  time_ += picture.duration_ticks;
+  const bool begins_period = begins_buffering_period(picture);
+  if (begins_period) picture.flags |= kPicBufferingPeriod;
+  const StreamTimes times = leave_buffer(frame.timing.output_delay, picture.duration_ticks, begins_period);
+  picture.start_time = times.start_time;
+  picture.removal_lead = times.removal_lead;
+  picture.output_delay = times.output_delay;
+  picture.ticks_since_bp = times.ticks_since_bp;
+}
+
+StreamTimes CEncQueue::leave_buffer(int32_t output_delay, uint32_t duration, bool begins_period) {
+  StreamTimes times;
+  times.start_time = time_;
+  time_ += duration;
 
   // What is due before its turn leaves the buffer early, but a frame period after the picture before at the
   // soonest: levels promise no more (A.3.1).
-  const int32_t room = static_cast<int32_t>(picture.start_time - last_removal_) - 2;
-  const int32_t lead = std::max(std::min(-frame.timing.output_delay, room), 0);
-  picture.removal_lead = static_cast<uint32_t>(lead);
-  picture.output_delay = static_cast<uint32_t>(std::max(frame.timing.output_delay, 0));
-  last_removal_ = picture.start_time - picture.removal_lead;
+  const int32_t room = static_cast<int32_t>(times.start_time - last_removal_) - 2;
+  const int32_t lead = std::max(std::min(-output_delay, room), 0);
+  times.removal_lead = static_cast<uint32_t>(lead);
+  times.output_delay = static_cast<uint32_t>(std::max(output_delay, 0));
+  last_removal_ = times.start_time - times.removal_lead;
 
   // The delay counts from the previous buffering period, also in the picture that begins a new one.
-  picture.ticks_since_bp = static_cast<uint32_t>(static_cast<int32_t>(last_removal_) - last_bp_time_);
-  if (begins_buffering_period(picture)) {
-    picture.flags |= kPicBufferingPeriod;
-    last_bp_time_ = static_cast<int32_t>(picture.start_time);
-  }
+  times.ticks_since_bp = static_cast<uint32_t>(static_cast<int32_t>(last_removal_) - last_bp_time_);
+  if (begins_period) last_bp_time_ = static_cast<int32_t>(times.start_time);
+  return times;
+}
+
+StreamTimes CEncQueue::CountStreamPicture(const StreamPlace& place) {
+  const uint32_t display_time = stream_begin_ + static_cast<uint32_t>(place.display);
+  const int32_t early = static_cast<int32_t>(display_time - time_);
+  StreamTimes times =
+      leave_buffer(early + initial_output_delay(params_->settings), place.field ? 1 : 2, place.idr);
+  times.display_time = display_time;
+  if (!place.second_field) ++frames_taken_;
+  times.coding_number = static_cast<int32_t>(2 * frames_taken_ - 2 + place.second_field);
+  // Of two IDR pictures in a row, the second needs another number, and a decoder has other parameter sets
+  // now.
+  if (place.idr) idr_pic_id_ = static_cast<int32_t>(place.idr_pic_id);
+  new_parameter_sets_ = true;
+  return times;
 }
 
 }  // namespace h264out

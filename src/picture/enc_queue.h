@@ -11,6 +11,22 @@
 
 namespace h264out {
 
+// A picture that comes coded, and where it gets its place among the others. Counts are in fields.
+struct StreamPlace {
+  bool field = false, second_field = false;
+  bool idr = false;
+  uint32_t idr_pic_id = 0;
+  int32_t display = 0;  // from the beginning of its stream
+};
+struct StreamTimes {
+  int32_t coding_number = 0;
+  uint32_t start_time = 0;    // on the decoding time line
+  uint32_t display_time = 0;  // on the display time line
+  uint32_t output_delay = 0;
+  uint32_t removal_lead = 0;
+  uint32_t ticks_since_bp = 0;
+};
+
 // Turns the frames of the input queue into pictures: one for a frame, two for a pair of fields. Only the
 // loop's thread uses it.
 class CEncQueue {
@@ -28,6 +44,11 @@ class CEncQueue {
   // After output: the record is free again, and the source frame goes back with its last picture.
   void ReleasePicture(EncPicture* picture);
 
+  // A stream begins behind the pictures so far. Its pictures are counted here, so that later ones go on
+  // behind them. Only while every picture has been delivered.
+  void BeginStream() { stream_begin_ = time_; }
+  StreamTimes CountStreamPicture(const StreamPlace& place);
+
   // Settings of the pictures taken from now on.
   void set_params(std::shared_ptr<const CodingParams> params);
 
@@ -35,6 +56,7 @@ class CEncQueue {
   void SetupPicture(EncPicture& picture, SourceFrame& frame, bool second_field);
   void number(EncPicture& picture, bool second_field);
   void time(EncPicture& picture, bool second_field);
+  StreamTimes leave_buffer(int32_t output_delay, uint32_t duration, bool begins_period);
 
   std::shared_ptr<const CodingParams> params_;
   src_queue_c& source_;
@@ -50,6 +72,7 @@ class CEncQueue {
   uint32_t time_ = 0;  // field ticks of all pictures so far
   uint32_t last_removal_ = 0;
   int32_t last_bp_time_;  // start of the last buffering period
+  uint32_t stream_begin_ = 0;
 };
 
 }  // namespace h264out

@@ -67,6 +67,9 @@ class RateControl {
   // What is wrong with the picture that has just ended, though nothing was left to try; null: nothing.
   const char* BrokenLimit(const EncPicture& picture, const PictureSize& size) const;
 
+  // A picture that came coded: the buffer model counts it, and nothing else learns from it.
+  void CountStreamPicture(const RemovalTime& removal, int64_t bits) { hrd_.UpdatePicture(removal, bits, 0); }
+
   virtual Owned<RateControl> clone(std::pmr::memory_resource* memory) const = 0;
   virtual void CopyState(const RateControl& other) = 0;  // of the same class
   // At an IDR picture where the settings change: goes on where the other controller, perhaps of another

@@ -89,7 +89,6 @@ TEST(GivenAccessUnits, ThatAreDamagedAreRefusedOrDelivered) {
   CameraSession source;
   source.put(0);
   const Bytes whole = source.done().at(0);
-  EXPECT_FALSE(session.give(whole, H264OUT_EXTERNAL_STREAM)) << "streams are not coded again";
 
   // Little is left of each NAL unit, and any byte of them may be wrong.
   const uint8_t start_code[] = {0, 0, 1};

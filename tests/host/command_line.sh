@@ -20,6 +20,18 @@ perl -e 'print map { chr($_ * $_ % 251) } 1 .. shift' $((5 * frame)) >five.yuv
 cmp file.264 pipe.264
 "$h264enc" "${raw[@]}" --frames 2 --recon two.yuv five.yuv file.264 2>said
 [ "$(stat -c %s two.yuv)" = $((2 * frame)) ]
+
+# Streams as input: through pipes, and as the second source of user data.
+"$h264enc" "${raw[@]}" --set write_seq_end_code=0 five.yuv file.264 2>said
+"$h264enc" --pass-through --set write_seq_end_code=0 - - <file.264 >passed.264 2>said
+cmp file.264 passed.264
+"$h264enc" --recode --bitrate 20M --rate 30000/1001 --recon recoded.yuv file.264 recoded.264 2>said
+[ "$(wc -l <said)" = 1 ]
+[ "$(stat -c %s recoded.yuv)" = $((5 * frame)) ]
+"$h264enc" "${raw[@]}" --user-data-from file.264 five.yuv recoded.264 2>said
+"$h264enc" --recode --bitrate 100 file.264 recoded.264 2>said
+grep -q warning said
+
 "$h264enc" --list-types >types
 grep -q 'Baseline' types
 
@@ -114,4 +126,10 @@ refuses "${raw[@]}" --pass 2 five.yuv new.264
 refuses "${raw[@]}" missing.yuv new.264
 refuses five.yuv new.264
 refuses "${raw[@]}" --recon new.yuv cut.yuv file.264
+refuses --recode file.264 new.264
+refuses --recode --bitrate 1M --frames 3 file.264 new.264
+refuses --recode --bitrate 1M five.yuv new.264
+refuses --pass-through missing.264 new.264
+head -c $(($(stat -c %s file.264) - 200)) file.264 >cut.264
+refuses --recode --bitrate 1M cut.264 new.264
 refuses "${raw[@]}" five.yuv /dev/full

@@ -1,0 +1,279 @@
+#include "engine/transrate_entry.h"
+
+#include <h264out/fourcc.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "reader/sei_reader.h"
+#include "reader/slice_header_reader.h"
+#include "runtime/clock.h"
+
+namespace h264out {
+namespace {
+
+Recoder::Setup recoder_setup(const TransrateEntry::Setup& setup) {
+  const InternalSettings& settings = setup.params->settings;
+  return {.bit_rate = settings.AvgBitrate,
+          .cabac = settings.EntropyMode != 0,
+          .frame_rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick,
+          .shown = setup.hook != nullptr,
+          .level = setup.level};
+}
+
+// The host sees the frame as it is to be displayed, so without what the stream crops.
+RecodedPicture recoded_picture(const Recoder::Shown& shown, PictureType type) {
+  const SeqParams& seq = *shown.seq;
+  const bool is_420 = seq.chroma_format_idc == 1;
+  const int32_t field_lines = seq.frame_mbs_only_flag ? 1 : 2;
+  const int32_t unit_y = (is_420 ? 2 : 1) * field_lines;
+  const int32_t left = 2 * seq.frame_crop_left_offset, top = unit_y * seq.frame_crop_top_offset;
+  const int32_t sample_size = std::max(seq.bit_depth_luma_minus8, seq.bit_depth_chroma_minus8) > 0 ? 2 : 1;
+
+  RecodedPicture picture = {};
+  picture.width = 16 * (seq.pic_width_in_mbs_minus1 + 1) - left - 2 * seq.frame_crop_right_offset;
+  picture.height = 16 * (seq.pic_height_in_map_units_minus1 + 1) * field_lines - top -
+                   unit_y * seq.frame_crop_bottom_offset;
+  picture.fourcc = is_420 ? H264OUT_FOURCC_I420 : H264OUT_FOURCC_I422;
+  picture.type = type == kPictureI ? 0 : type == kPictureP ? 1 : 2;
+  for (int i = 0; i < 3; ++i) {
+    const int32_t x = i == 0 ? left : left / 2, y = i == 0 || !is_420 ? top : top / 2;
+    picture.line_size[i] = shown.view.line_size[i];
+    picture.plane[i] = static_cast<const uint8_t*>(shown.view.plane[i]) +
+                       static_cast<ptrdiff_t>(y) * picture.line_size[i] + x * sample_size;
+  }
+  picture.bit_depth_luma = 8 + seq.bit_depth_luma_minus8;
+  picture.bit_depth_chroma = 8 + seq.bit_depth_chroma_minus8;
+  picture.order = shown.order;
+  return picture;
+}
+
+}  // namespace
+
+TransrateEntry::TransrateEntry(const Setup& setup)
+    : setup_(setup),
+      splitter_(setup.memory),
+      recoder_(recoder_setup(setup), setup.memory),
+      pass_(recoder_setup(setup).frame_rate, setup.memory),
+      side_splitter_(setup.memory),
+      side_rbsp_(setup.memory),
+      user_data_(setup.memory),
+      items_(setup.memory) {}
+
+bool TransrateEntry::fail(const char* reason) {
+  setup_.host.err_printf("H.264/AVC Error: The coded stream can't be used: %s.", reason);
+  return false;
+}
+
+bool TransrateEntry::put(const StreamPiece& piece) {
+  start_ms_ = clock_ms();
+  of_piece_ = {.time_stamp = {}, .size = 0, .frame_offset = piece.frame_offset};
+  if (piece.time_stamp != nullptr) {
+    of_piece_.size = of_piece_.time_stamp.size();
+    std::memcpy(of_piece_.time_stamp.data(), piece.time_stamp, of_piece_.size);
+  }
+  if (!begun_) {
+    begun_ = true;
+    mode_ = piece.mode;
+    of_picture_ = of_piece_;
+    setup_.coder.begin_stream();
+    first_number_ = -1;
+  }
+
+  std::span<const uint8_t> bytes = piece.bytes;
+  bool good = true;
+  while (good && !bytes.empty()) {
+    bytes = bytes.subspan(splitter_.feed(bytes));
+    if (splitter_.too_long()) {
+      recoder_.drop_picture();
+      pass_.drop_picture();
+      good = fail("a NAL unit is too large");
+    } else if (splitter_.complete()) {
+      good = take_unit();
+    }
+  }
+  if (!good) splitter_.reset();
+  return good;
+}
+
+bool TransrateEntry::end_stream() {
+  if (!begun_) return true;
+  start_ms_ = clock_ms();
+  bool good = !splitter_.finish() || take_unit();
+  splitter_.reset();
+  if (mode_ == StreamPiece::kPass) {
+    pass_.finish();
+    good = pass_run() && good;
+    count_picture();
+  } else {
+    const char* const reason = recoder_.finish();
+    if (reason != nullptr) good = fail(reason);
+    show_picture();
+  }
+  begun_ = false;
+  return good;
+}
+
+void TransrateEntry::abort() {
+  splitter_.reset();
+  side_splitter_.reset();
+  recoder_.finish();
+  pass_.drop_picture();
+  pass_.finish();
+  shown_ = {};
+  begun_ = false;
+}
+
+bool TransrateEntry::take_unit() {
+  const std::span<const uint8_t> unit = splitter_.unit();
+  const bool passes = mode_ == StreamPiece::kPass;
+  if (const char* reason = passes ? pass_.take(unit) : recoder_.take(unit)) return fail(reason);
+  const bool ends_picture = passes ? !pass_.run().empty() : recoder_.has_picture();
+  const bool delivered = !ends_picture || (passes ? pass_run() : recode_picture());
+  // The next unit has begun in this piece, and may be the first of another picture.
+  if (ends_picture || (unit[0] & 31) == kNalFiller) of_picture_ = of_piece_;
+  return delivered;
+}
+
+// The picture's place among all others, and what the host hears of it.
+TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
+  const InternalSettings& settings = setup_.params->settings;
+  Place place;
+  place.times = setup_.coder.place_stream_picture({.field = info.field,
+                                                   .second_field = info.second_field,
+                                                   .idr = info.idr,
+                                                   .idr_pic_id = info.idr_pic_id,
+                                                   .display = info.display});
+  const StreamTimes& times = place.times;
+  if (first_number_ < 0) first_number_ = times.coding_number;
+  const uint32_t duration = info.field ? 1 : 2;
+  ticks_ += duration;
+  place.report = {.second_field = info.second_field,
+                  .duration_ticks = duration,
+                  .frame_rate = info.frame_rate,
+                  .removal_delay = times.ticks_since_bp,
+                  .start_ms = std::exchange(start_ms_, clock_ms())};
+
+  OutputRecord& record = place.record;
+  record.settings = &settings;
+  if (of_picture_.size != 0) {
+    record.private_data = of_picture_.time_stamp.data();
+    record.private_size = static_cast<uint32_t>(of_picture_.size);
+  }
+  record.picture_type = info.type;
+  record.idr = info.idr;
+  record.display_count = first_number_ + info.display + settings.PicNumOffset;
+  record.coding_count = times.coding_number + settings.PicNumOffset;
+  const auto host_field = [&](uint32_t tick) {
+    return static_cast<int32_t>(of_picture_.frame_offset + settings.PulldownFieldOffset + tick);
+  };
+  record.presentation_count = host_field(times.display_time);
+  record.decoding_count = host_field(times.start_time);
+
+  count_picture();
+  removal_ = {
+      .ticks = times.ticks_since_bp, .duration = times.removal_lead + duration, .begins_period = info.idr};
+  return place;
+}
+
+// Tells the buffer model of the last picture.
+void TransrateEntry::count_picture() {
+  if (picture_bits_ > 0) setup_.coder.buffer_model().CountStreamPicture(removal_, picture_bits_);
+  picture_bits_ = 0;
+}
+
+bool TransrateEntry::deliver(Place& place, std::span<const uint8_t> unit) {
+  place.record.data = unit.data();
+  place.record.size = static_cast<int32_t>(unit.size());
+  place.record.sizes.actual_bits = 8 * place.record.size;
+  return setup_.reporter.deliver_stream_picture(place.record, place.report, setup_.coder.buffer_model());
+}
+
+bool TransrateEntry::pass_run() {
+  const std::span<const uint8_t> run = pass_.run();
+  if (run.empty()) return true;
+  if (!pass_.picture()) {
+    picture_bits_ += 8 * static_cast<int64_t>(run.size());
+    return setup_.reporter.deliver_stream_unit(run);
+  }
+  Place picture = place(*pass_.picture());
+  picture_bits_ = 8 * static_cast<int64_t>(run.size());
+  return deliver(picture, run);
+}
+
+bool TransrateEntry::recode_picture() {
+  const StreamPictureInfo info = recoder_.info();
+  if (!info.second_field) show_picture();  // a field that has stayed alone
+  const HRD_State& buffer = setup_.coder.buffer_model().GetHrd();
+  Place picture = place(info);
+  const StreamTimes& times = picture.times;
+  StreamTiming timing = {
+      .cpb_removal_delay = times.ticks_since_bp,
+      .dpb_output_delay = times.output_delay,
+      .clock_field = static_cast<uint32_t>(std::max(picture.record.presentation_count, 0))};
+  if (info.idr) {
+    timing.initial_cpb_removal_delay = buffer.GetInitialCpbRemovalDelay(times.ticks_since_bp);
+    timing.initial_cpb_removal_delay_offset = buffer.GetInitialCpbRemovalDelayOffset(times.ticks_since_bp);
+  }
+  const std::span<const uint8_t> unit = recoder_.code(timing);
+  picture_bits_ = 8 * static_cast<int64_t>(unit.size());
+  count_picture();
+  if (!deliver(picture, unit)) return false;
+
+  if (setup_.hook == nullptr) return true;
+  const int32_t type = info.second_field ? shown_.type : -1;
+  shown_ = recoded_picture(recoder_.shown(), info.type);
+  if (type >= 0) shown_.type = type;
+  is_field_ = info.field;
+  if (!info.second_field) shown_number_ = picture.record.presentation_count / 2;
+  if (recoder_.shown().whole) show_picture();
+  return true;
+}
+
+void TransrateEntry::show_picture() {
+  if (shown_.width > 0) setup_.hook(&shown_, shown_number_, is_field_, 1);
+  shown_ = {};
+}
+
+bool TransrateEntry::collect_user_data(std::span<const uint8_t> bytes, const HostUserDataItem*& list) {
+  list = nullptr;
+  user_data_.clear();
+  items_.clear();
+  while (!bytes.empty()) {
+    bytes = bytes.subspan(side_splitter_.feed(bytes));
+    if (side_splitter_.too_long()) return fail("a NAL unit is too large");
+    if (!side_splitter_.complete()) continue;
+    const int type = side_splitter_.unit()[0] & 31;
+    if (type == kNalSei) read_user_data(side_splitter_.unit());
+    if (type >= kNalPartitionA && type <= kNalPartitionC) {
+      side_splitter_.reset();
+      return fail("data partitions are not supported");
+    }
+  }
+  for (const UserData& data : user_data_)
+    items_.push_back({.type = data.kind,
+                      .size = static_cast<uint32_t>(data.payload.size()),
+                      .data = data.payload.data(),
+                      .reserved_1 = 0,
+                      .next = nullptr,
+                      .reserved_2 = 0});
+  for (size_t i = 1; i < items_.size(); ++i) items_[i - 1].next = &items_[i];
+  if (!items_.empty()) list = items_.data();
+  return true;
+}
+
+void TransrateEntry::read_user_data(std::span<const uint8_t> unit) {
+  side_rbsp_.clear();
+  unescape_nal_unit(unit, side_rbsp_);
+  std::span<const uint8_t> rbsp = side_rbsp_;
+  for (SeiPayload message; next_sei_message(rbsp, message);) {
+    constexpr uint32_t kRegistered = 4, kUnregistered = 5;
+    if (message.type != kRegistered && message.type != kUnregistered) continue;
+    user_data_.push_back(
+        {message.type == kRegistered ? uint32_t{H264OUT_USER_DATA_REGISTERED}
+                                     : uint32_t{H264OUT_USER_DATA_UNREGISTERED},
+         std::pmr::vector<uint8_t>(message.payload.begin(), message.payload.end(), setup_.memory)});
+  }
+}
+
+}  // namespace h264out

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <h264out/session.h>
+
+#include <array>
+#include <cstdint>
+#include <memory_resource>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "engine/picture_coder.h"
+#include "engine/picture_report.h"
+#include "reader/nal_splitter.h"
+#include "runtime/host_callbacks.h"
+#include "transrate/pass_through.h"
+#include "transrate/recoder.h"
+
+namespace h264out {
+
+// A piece of a coded stream, which may begin and end anywhere.
+struct StreamPiece {
+  enum Mode : uint8_t { kPass = 1, kUserData = 2, kRecode = 3 };
+
+  Mode mode = kRecode;
+  std::span<const uint8_t> bytes;
+  const void* time_stamp = nullptr;  // FrameTimeStamp, comes back with the pictures that begin in this piece
+  uint32_t frame_offset = 0;
+};
+
+// Takes coded streams in place of frames, on the host's thread, while the loop has nothing to do. Functions
+// that return a bool have told the host what is wrong when it is false.
+class TransrateEntry {
+ public:
+  struct Setup {
+    CodingParamsPtr params;
+    PictureCoder& coder;
+    PictureReporter& reporter;
+    PictureHook hook;  // or null
+    CpuLevel level;
+    const HostCallbacks& host;
+    std::pmr::memory_resource* memory;
+  };
+  explicit TransrateEntry(const Setup& setup);
+
+  // Pictures are delivered as soon as they are whole. All pieces between two calls of end_stream() have the
+  // same mode.
+  bool put(const StreamPiece& piece);
+  // Delivers what is left. Another stream, or more of this one, may follow.
+  bool end_stream();
+  // Forgets what is half read.
+  void abort();
+
+  // How long the pictures since the last call are shown, in field periods.
+  uint32_t take_ticks() { return std::exchange(ticks_, 0); }
+
+  // The SEI user data that becomes complete with these bytes, as a list for EncodeRequest; it is valid until
+  // the next call. False: the stream can't be used.
+  bool collect_user_data(std::span<const uint8_t> bytes, const HostUserDataItem*& list);
+
+ private:
+  bool take_unit();
+  bool recode_picture();
+  bool pass_run();
+  struct Place {
+    OutputRecord record;
+    StreamTimes times;
+    PictureReporter::StreamPicture report;
+  };
+  Place place(const StreamPictureInfo& info);
+  bool deliver(Place& place, std::span<const uint8_t> unit);
+  void count_picture();
+  void show_picture();
+  bool fail(const char* reason);
+  void read_user_data(std::span<const uint8_t> unit);
+
+  const Setup setup_;
+  StreamPiece::Mode mode_ = StreamPiece::kRecode;
+  bool begun_ = false;
+  NalSplitter splitter_;
+  Recoder recoder_;
+  PassThrough pass_;
+  double start_ms_ = 0;
+  uint32_t ticks_ = 0;
+  int32_t first_number_ = 0;  // coding number of the stream's first picture
+
+  // The last picture, for the buffer model, which gets it when its size is known.
+  RemovalTime removal_;
+  int64_t picture_bits_ = 0;
+
+  // The frame that the hook sees when it is whole.
+  RecodedPicture shown_ = {};
+  int32_t shown_number_ = 0;
+  bool is_field_ = false;
+
+  // What the host said with the piece in which the next picture begins, and with the current one.
+  struct HostData {
+    std::array<uint8_t, sizeof(FrameTimeStamp)> time_stamp;
+    size_t size = 0;  // of the time stamp; 0: none
+    uint32_t frame_offset = 0;
+  };
+  HostData of_picture_, of_piece_;
+
+  // Of the side stream.
+  NalSplitter side_splitter_;
+  std::pmr::vector<uint8_t> side_rbsp_;
+  struct UserData {
+    uint32_t kind;
+    std::pmr::vector<uint8_t> payload;
+  };
+  std::pmr::vector<UserData> user_data_;
+  std::pmr::vector<HostUserDataItem> items_;
+};
+
+}  // namespace h264out

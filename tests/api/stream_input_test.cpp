@@ -1,0 +1,331 @@
+// A host gives pieces of coded streams in place of frames, or beside them.
+#include <algorithm>
+#include <array>
+#include <cstdarg>
+#include <random>
+
+#include "recording_stream.h"
+#include "small_pictures.h"
+#include "stream/decoder.h"
+#include "watchdog.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+std::vector<std::string> complaints;
+void keep_complaint(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  char text[300];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  complaints.push_back(text);
+}
+HostFunction listening_host(const char* name) {
+  return std::strcmp(name, "err_printf") == 0 ? reinterpret_cast<HostFunction>(keep_complaint)
+                                              : silent_host(name);
+}
+
+struct ShownFrame {
+  int64_t order;
+  Bytes samples;
+};
+std::vector<ShownFrame> shown_frames;
+void keep_frame(const RecodedPicture* picture, int32_t, int32_t, int32_t) {
+  ShownFrame& frame = shown_frames.emplace_back(ShownFrame{picture->order, {}});
+  for (int i = 0; i < 3; ++i) {
+    const int32_t width = picture->width >> (i > 0), height = picture->height >> (i > 0);
+    for (int32_t y = 0; y < height; ++y) {
+      const auto* const line = static_cast<const uint8_t*>(picture->plane[i]) + y * picture->line_size[i];
+      frame.samples.insert(frame.samples.end(), line, line + width);
+    }
+  }
+}
+
+class Session {
+ public:
+  explicit Session(const EncoderSettings& settings)
+      : encoder_(h264OutVideoNew(listening_host, &settings), h264OutVideoFree) {
+    complaints.clear();
+    shown_frames.clear();
+    void* const records[] = {reinterpret_cast<void*>(keep_frame)};
+    EXPECT_EQ(h264OutVideoInit(encoder_.get(), &stream, H264OUT_INIT_PICTURE_HOOK, records), H264OUT_OK);
+  }
+
+  bool put(const Bytes& bytes, uint16_t mode, size_t piece_size = SIZE_MAX) {
+    bool good = true;
+    for (size_t begin = 0; begin < bytes.size() && good;
+         begin += std::min(piece_size, bytes.size() - begin)) {
+      const Bytes piece(
+          bytes.begin() + static_cast<ptrdiff_t>(begin),
+          bytes.begin() + static_cast<ptrdiff_t>(begin + std::min(piece_size, bytes.size() - begin)));
+      ExternalData data = {H264OUT_EXTERNAL_STREAM, mode, static_cast<uint32_t>(piece.size()), piece.data(),
+                           nullptr};
+      void* const records[] = {&data};
+      good = h264OutVideoPutFrame(encoder_.get(), nullptr, 0, 0, 0, 0, H264OUT_FRAME_EXTERNAL_DATA,
+                                  records) == H264OUT_OK;
+    }
+    return good;
+  }
+  void put_frames(uint32_t scene, int32_t count) {
+    for (int32_t i = 0; i < count; ++i) EXPECT_EQ(SmallPicture(scene, i).put(encoder()), H264OUT_OK);
+  }
+  bool flush() { return h264OutVideoFlush(encoder(), 0) == H264OUT_OK; }
+  bool done() { return h264OutVideoDone(encoder(), 0) == H264OUT_OK; }
+  EncoderInstance* encoder() const { return encoder_.get(); }
+
+  std::vector<uint32_t> picture_types() const {
+    std::vector<uint32_t> types;
+    for (const auto& picture : stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
+      types.push_back(picture.type);
+    return types;
+  }
+
+  RecordingStream stream;
+
+ private:
+  Watchdog watchdog_{"a session with coded streams"};
+  Encoder encoder_;
+};
+
+EncoderSettings settings_with_b_frames() {
+  EncoderSettings settings = quick_settings();
+  settings.reordering_delay = 3;
+  return settings;
+}
+
+// A stream of our own, and the types of its pictures.
+struct Clip {
+  explicit Clip(uint32_t scene, EncoderSettings settings = settings_with_b_frames(), int32_t frames = 10) {
+    Session session(settings);
+    session.put_frames(scene, frames);
+    EXPECT_TRUE(session.done());
+    bytes = session.stream.bytes;
+    types = session.picture_types();
+  }
+  Bytes bytes;
+  std::vector<uint32_t> types;
+};
+
+constexpr size_t kFrames = 10;
+
+// With filler, several slices, and end-of-sequence units as the only ones that may go.
+TEST(CodedStreams, PassThroughUnitByUnit) {
+  EncoderSettings settings = settings_with_b_frames();
+  settings.bit_rate_mode = H264OUT_RATE_CBR;
+  settings.hrd_maintain = settings.hrd_preview = 1;
+  settings.bit_rate = settings.max_bit_rate = 8'000'000;
+  settings.bit_rate_buffer_size = 200'000;
+  settings.slice_arg = 2;
+  EXPECT_NE(h264OutVideoChkSettings(silent_host, &settings, H264OUT_CHECK_ADJUST, nullptr), H264OUT_ERROR);
+  const Clip clip(1, settings);
+  constexpr uint8_t kFiller[] = {0, 0, 1, 12, 0xFF};
+  ASSERT_FALSE(std::ranges::search(clip.bytes, kFiller).empty());
+  for (size_t piece_size : {SIZE_MAX, size_t{1}, size_t{777}}) {
+    Session session(quick_settings());
+    EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_PASS, piece_size));
+    EXPECT_TRUE(session.done());
+    EXPECT_TRUE(session.stream.bytes == clip.bytes);
+    EXPECT_EQ(session.picture_types(), clip.types);
+    const auto statistics = session.stream.last<EncoderStatisticsMessage>(H264OUT_MESSAGE_ENCODER_STATISTICS);
+    EXPECT_EQ(statistics.frames_coded, kFrames);
+  }
+}
+
+TEST(CodedStreams, AreCodedAgainInPiecesOfAnySize) {
+  const Clip clip(1);
+  Bytes expected;
+  for (size_t piece_size : {SIZE_MAX, size_t{1}, size_t{777}}) {
+    EncoderSettings settings = quick_settings();
+    settings.bit_rate = settings.max_bit_rate = 20'000;
+    Session session(settings);
+    EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_RECODE, piece_size));
+    EXPECT_TRUE(session.flush());
+    EXPECT_EQ(session.picture_types(), clip.types);
+    EXPECT_TRUE(session.done());
+    if (expected.empty()) expected = session.stream.bytes;
+    EXPECT_TRUE(session.stream.bytes == expected);
+    EXPECT_LT(expected.size(), clip.bytes.size());
+
+    std::ranges::sort(shown_frames, {}, &ShownFrame::order);
+    Bytes shown;
+    for (const ShownFrame& frame : shown_frames)
+      shown.insert(shown.end(), frame.samples.begin(), frame.samples.end());
+    EXPECT_TRUE(decoded_pictures(expected) == shown);
+  }
+}
+
+TEST(CodedStreams, TakeTurnsWithFrames) {
+  const Clip first(1), second(2);
+  EncoderSettings settings = settings_with_b_frames();
+  settings.bit_rate = settings.max_bit_rate = 100'000'000;  // enough to keep every level
+  Session session(settings);
+  session.put_frames(3, 4);
+  EXPECT_TRUE(session.put(first.bytes, H264OUT_STREAM_RECODE));
+  session.put_frames(4, 4);
+  EXPECT_TRUE(session.put(second.bytes, H264OUT_STREAM_PASS));
+  EXPECT_TRUE(session.put(first.bytes, H264OUT_STREAM_RECODE));
+  session.put_frames(5, 3);
+  EXPECT_TRUE(session.done());
+
+  Bytes expected;
+  const auto expect = [&](const Bytes& stream) {
+    const Bytes pictures = decoded_pictures(stream);
+    expected.insert(expected.end(), pictures.begin(), pictures.end());
+  };
+  expect(Clip(3, settings, 4).bytes);
+  expect(first.bytes);
+  expect(Clip(4, settings, 4).bytes);
+  expect(second.bytes);
+  expect(first.bytes);
+  expect(Clip(5, settings, 3).bytes);
+  EXPECT_TRUE(decoded_pictures(session.stream.bytes) == expected);
+
+  // Times go on from one to the next.
+  std::vector<int64_t> times;
+  for (const auto& timing : session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING))
+    times.push_back(timing.presentation_time);
+  std::ranges::sort(times);
+  ASSERT_EQ(times.size(), 4 + kFrames + 4 + 2 * kFrames + 3);
+  for (size_t i = 1; i < times.size(); ++i) EXPECT_EQ(times[i] - times[i - 1], 27'000'000 / 25) << i;
+}
+
+TEST(CodedStreams, GiveTheirUserDataToFrames) {
+  EncoderSettings settings = quick_settings();
+  settings.stream_type = 1;
+  // Two messages in the SEI unit of every frame but the second.
+  std::vector<std::array<Bytes, 2>> data;
+  Session side(settings);
+  for (uint8_t i = 0; i < 4; ++i) {
+    data.push_back({Bytes(20, static_cast<uint8_t>(50 + i)), Bytes(300, static_cast<uint8_t>(100 + i))});
+    data.back()[0][0] = 0xB5;
+    HostUserDataItem second = {H264OUT_USER_DATA_UNREGISTERED, 300, data.back()[1].data(), 0, nullptr, 0};
+    HostUserDataItem first = {H264OUT_USER_DATA_REGISTERED, 20, data.back()[0].data(), 0, &second, 0};
+    void* const records[] = {&first};
+    SmallPicture(1, i).put(side.encoder(), i == 1 ? 0 : H264OUT_FRAME_USER_DATA, records);
+  }
+  EXPECT_TRUE(side.done());
+  const std::vector<Bytes> units = side.stream.access_units();
+  ASSERT_EQ(units.size(), 4u);
+
+  Session session(settings);
+  const Bytes other(50, 77);
+  for (uint8_t i = 0; i < 4; ++i) {
+    ExternalData piece = {H264OUT_EXTERNAL_STREAM, H264OUT_STREAM_USER_DATA,
+                          static_cast<uint32_t>(units[i].size()), units[i].data(), nullptr};
+    HostUserDataItem replaced = {H264OUT_USER_DATA_UNREGISTERED, 50, other.data(), 0, nullptr, 0};
+    void* const records[] = {&replaced, &piece};
+    EXPECT_EQ(SmallPicture(2, i).put(session.encoder(), H264OUT_FRAME_USER_DATA | H264OUT_FRAME_EXTERNAL_DATA,
+                                     records),
+              H264OUT_OK);
+  }
+  EXPECT_TRUE(session.done());
+  const std::vector<Bytes> coded = session.stream.access_units();
+  ASSERT_EQ(coded.size(), 4u);
+  const auto holds = [&](size_t unit, const Bytes& bytes) {
+    return !std::ranges::search(coded[unit], bytes).empty();
+  };
+  for (size_t i = 0; i < 4; ++i) {
+    for (const Bytes& message : data[i]) EXPECT_EQ(holds(i, message), i != 1) << i;
+    EXPECT_FALSE(holds(i, other)) << i;
+  }
+}
+
+// Each access unit comes with a time, and with its picture as the host has decoded it.
+TEST(CodedStreams, BringBackTimesAndDecodedPictures) {
+  Session source(settings_with_b_frames());
+  source.put_frames(1, kFrames);
+  EXPECT_TRUE(source.done());
+  for (uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
+    Session session(quick_settings());
+    int64_t time = 1000;
+    for (const Bytes& unit : source.stream.access_units()) {
+      SmallPicture decoded(static_cast<uint32_t>(time), 0), shown(0, 0);
+      const auto preview_of = [](SmallPicture& picture) {
+        constexpr int32_t kWidth = SmallPicture::kWidth, kLuma = kWidth * SmallPicture::kHeight;
+        PreviewFrame preview = {};
+        preview.width = kWidth;
+        preview.height = SmallPicture::kHeight;
+        preview.fourcc = H264OUT_FOURCC_I420;
+        uint8_t* const samples = picture.samples.data();
+        void* const planes[] = {samples, samples + kLuma, samples + kLuma * 5 / 4};
+        std::ranges::copy(planes, preview.plane);
+        preview.line_size[0] = kWidth;
+        preview.line_size[1] = preview.line_size[2] = kWidth / 2;
+        return preview;
+      };
+      PreviewFrame from = preview_of(decoded), to = preview_of(shown);
+      ExternalPreviewLink link = {H264OUT_EXTERNAL_PREVIEW_VALID, &from};
+      const ExternalData third = {0, 0, 0, nullptr, &link}, second = {0, 0, 0, nullptr, &third};
+      ExternalData piece = {H264OUT_EXTERNAL_STREAM, mode, static_cast<uint32_t>(unit.size()), unit.data(),
+                            &second};
+      FrameTimeStamp stamp = {time++, {}, H264OUT_TIME_27MHZ};
+      void* const records[] = {&to, &stamp, &piece};
+      EXPECT_EQ(
+          h264OutVideoPutFrame(
+              session.encoder(), nullptr, 0, 0, 0, 0,
+              H264OUT_FRAME_SOURCE_PREVIEW | H264OUT_FRAME_TIME_STAMP | H264OUT_FRAME_EXTERNAL_DATA, records),
+          H264OUT_OK);
+      EXPECT_EQ(to.flags, H264OUT_PREVIEW_WRITTEN);
+      EXPECT_TRUE(shown.samples == decoded.samples);
+    }
+    EXPECT_TRUE(session.flush());
+    time = 1000;
+    for (const auto& stamp : session.stream.all<FrameTimeStamp>(H264OUT_MESSAGE_HOST_DATA))
+      EXPECT_EQ(stamp.time, time++);
+    EXPECT_EQ(time, 1000 + static_cast<int64_t>(kFrames));
+  }
+}
+
+// The call that meets the damage fails, with a reason, and the next picture goes on.
+TEST(CodedStreams, FailWithAReasonAndGoOn) {
+  const Clip clip(1, quick_settings());
+  const auto unit_begin = [&](int type, int number) {
+    for (size_t i = 0; i + 4 < clip.bytes.size(); ++i)
+      if (clip.bytes[i] == 0 && clip.bytes[i + 1] == 0 && clip.bytes[i + 2] == 1 &&
+          (clip.bytes[i + 3] & 31) == type && number-- == 0)
+        return static_cast<ptrdiff_t>(i + 3);
+    return ptrdiff_t{0};
+  };
+  for (uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
+    Session session(quick_settings());
+    Bytes partitioned = clip.bytes;
+    partitioned[static_cast<size_t>(unit_begin(1, 2))] = 0x42;
+    EXPECT_FALSE(session.put(partitioned, mode));
+    ASSERT_EQ(complaints.size(), 2u);
+    EXPECT_NE(complaints[0].find("data partitions"), std::string::npos);
+    EXPECT_EQ(complaints[1], "H.264/AVC Error: failed to attach video data.");
+    EXPECT_EQ(session.picture_types().size(), 3u);
+    EXPECT_TRUE(session.put(clip.bytes, mode));
+    EXPECT_TRUE(session.done());
+    EXPECT_EQ(session.picture_types().size(), 3u + kFrames);
+  }
+
+  // The last slice is cut off.
+  Session session(quick_settings());
+  const Bytes cut(clip.bytes.begin(), clip.bytes.begin() + unit_begin(1, 8) + 8);
+  EXPECT_TRUE(session.put(cut, H264OUT_STREAM_RECODE));
+  EXPECT_FALSE(session.done());
+  EXPECT_FALSE(complaints.empty());
+}
+
+TEST(CodedStreams, ThatAreDamagedEnd) {
+  const Clip clip(1);
+  std::minstd_rand random(1);
+  Session session(quick_settings());
+  for (int trial = 0; trial < 200; ++trial) {
+    Bytes damaged = clip.bytes;
+    for (uint32_t i = random() % 6; i > 0; --i)
+      damaged[random() % (trial % 2 == 0 ? 60 : damaged.size())] = static_cast<uint8_t>(random() >> 8);
+    session.put(damaged, H264OUT_STREAM_RECODE, 1 + random() % 1000);
+    if (trial % 10 == 0) session.flush();
+  }
+  session.flush();
+  const size_t before = session.picture_types().size();
+  EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_RECODE));
+  EXPECT_TRUE(session.done());
+  EXPECT_EQ(session.picture_types().size(), before + kFrames);
+}
+
+}  // namespace

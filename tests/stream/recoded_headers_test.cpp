@@ -1,0 +1,48 @@
+// The headers of streams that are coded again.
+#include <gtest/gtest.h>
+
+#include "stream/clips.h"
+#include "stream/header_trace.h"
+
+namespace {
+
+std::string recode(const std::string& stream, const std::string& options) {
+  const WorkFolder folder;
+  folder.write("stream.264", std::span(reinterpret_cast<const uint8_t*>(stream.data()), stream.size()));
+  std::string messages;
+  if (!folder.run("timeout 200 " H264ENC " --recode " + options + " stream.264 recoded.264", messages))
+    throw std::runtime_error(messages);
+  return folder.read("recoded.264");
+}
+
+// The buffer model has the new rate and its own times, not the input's.
+TEST(RecodedHeaders, DescribeTheNewStream) {
+  const std::string input =
+      encode_clip("motion 176x144 50",
+                  "--bitrate 600k --set hrd_maintain=1 --set reordering_delay=3 --set idr_interval=12");
+  size_t idr_pictures = 0;
+  const std::vector<TracedUnit> units = trace_units(recode(input, "--bitrate 300k"));
+  EXPECT_EQ(units.size(), 50u);
+  for (const TracedUnit& unit : units) {
+    const bool idr = unit.count_of(5) == 1;
+    idr_pictures += idr;
+    EXPECT_EQ(unit.has("initial_cpb_removal_delay"), idr);
+    EXPECT_TRUE(unit.has("cpb_removal_delay"));
+    ASSERT_EQ(unit.has("bit_rate_value_minus1"), idr);
+    if (!idr) continue;
+    EXPECT_NEAR(static_cast<double>((unit["bit_rate_value_minus1"] + 1) << (6 + unit["bit_rate_scale"])), 3e5,
+                2e3);
+  }
+  EXPECT_GT(idr_pictures, 1u);
+}
+
+// Filler fills up what the pictures don't need.
+TEST(RecodedHeaders, AreFollowedByStuffingAtAHighRate) {
+  const std::string input = encode_clip("motion 64x64 800", "--qp 40 --performance 1");
+  const double rate = 2 * 8 * 25.0 * static_cast<double>(input.size()) / 800;
+  const std::string output = recode(input, "--bitrate " + std::to_string(static_cast<int>(rate)));
+  EXPECT_NEAR(static_cast<double>(output.size()), 2.0 * static_cast<double>(input.size()),
+              0.2 * static_cast<double>(input.size()));
+}
+
+}  // namespace
