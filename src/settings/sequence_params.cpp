@@ -54,11 +54,8 @@ HrdParams hrd_params(const InternalSettings& settings) {
       settings.BitRateScale != 0 ? settings.BitRateScale : bits_scale_to_fit(settings.HssRate, kBitRateShift);
   hrd.cpb_size_scale =
       settings.CpbSizeScale != 0 ? settings.CpbSizeScale : bits_scale_to_fit(settings.CpbSize, kCpbSizeShift);
-  const auto in_units = [](int32_t value, int32_t shift) {
-    return static_cast<uint32_t>(std::max(1, value >> shift));
-  };
-  hrd.bit_rate_value = in_units(settings.HssRate, kBitRateShift + hrd.bit_rate_scale);
-  hrd.cpb_size_value = in_units(settings.CpbSize, kCpbSizeShift + hrd.cpb_size_scale);
+  hrd.bit_rate_value = std::max(1, settings.HssRate >> (kBitRateShift + hrd.bit_rate_scale));
+  hrd.cpb_size_value = std::max(1, settings.CpbSize >> (kCpbSizeShift + hrd.cpb_size_scale));
   hrd.cbr_flag = settings.RCMode == kConstantRate;
   return hrd;
 }

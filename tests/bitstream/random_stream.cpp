@@ -43,6 +43,11 @@ class Generator {
       if (frames_ == 0 || chance(8)) begin_sequence();
       const int between = options_.b_slices ? random(3) : 0;
       display_ += between + 1;
+      // The decoder that judges these streams goes on with the old order count of such a picture.
+      if (!options_.b_slices && chance(10)) {
+        restart();
+        continue;
+      }
       code_frame(options_.b_slices && chance(20) ? kSliceB : kSliceP, display_, chance(85));
       std::vector<int> order(between);
       for (int i = 0; i < between; ++i) order[i] = display_ - between + i;
@@ -138,6 +143,17 @@ class Generator {
 
   // --- Pictures ---
 
+  // Operation 5 makes a picture the beginning of everything that follows, nearly as an IDR picture is.
+  void restart() {
+    restarts_ = true;
+    code_frame(kSliceP, display_, true);
+    restarts_ = false;
+    references_.erase(references_.begin(), references_.end() - 1);
+    references_.back().frame_num = 0;
+    long_terms_allowed_ = false;
+    frame_num_ = last_frame_num_ = frame_num_offset_ = display_ = 0;
+  }
+
   void code_frame(SliceType type, int position, bool reference, bool idr = false) {
     // Order-count type 2 has no number for a second one in a row.
     reference |= seq_.pic_order_cnt_type == 2 && !last_is_reference_;
@@ -148,7 +164,7 @@ class Generator {
     Reference current;
     current.id = ++frames_;
     current.frame_num = picture.frame_num;
-    const bool fields = options_.pictures != StreamOptions::kFrames && chance(50);
+    const bool fields = options_.pictures != StreamOptions::kFrames && !restarts_ && chance(50);
     picture.mbaff = options_.pictures == StreamOptions::kMbaffAndFields && !fields;
     if (!fields) {
       code_picture(picture, current);
@@ -258,6 +274,11 @@ class Generator {
   // Sliding window, or operations that leave room for the picture.
   void set_marking(const Picture& picture, SliceHeaderFields& fields) {
     if (picture.second_field) return;
+    if (restarts_) {
+      fields.adaptive_ref_pic_marking_mode_flag = true;
+      fields.marking[0].operation = 5;
+      return;
+    }
     const auto full = [&] { return static_cast<int>(references_.size()) >= seq_.max_num_ref_frames; };
     const auto oldest = [&] {
       return std::find_if(references_.begin(), references_.end(),
@@ -446,7 +467,7 @@ class Generator {
   std::vector<Reference> references_;
   int frames_ = 0, display_ = 0;
   int frame_num_ = 0, last_frame_num_ = 0, frame_num_offset_ = 0, idr_pic_id_ = 0;
-  bool long_terms_allowed_ = false, last_is_reference_ = true;
+  bool restarts_ = false, long_terms_allowed_ = false, last_is_reference_ = true;
 };
 
 }  // namespace
