@@ -24,10 +24,13 @@ class Convert final : public Stage {
   int32_t width_;
 };
 
+FilterRounding rounding_of(const FilterDesign& design, const ComponentState& after) {
+  return {design.shift, static_cast<int32_t>(after.black), static_cast<int32_t>(after.white)};
+}
+
 FilterCycle cycle_of(const FilterDesign& design, const ComponentState& after) {
-  return {
-      design.phases.data(), static_cast<int32_t>(design.phases.size()), design.step,
-      design.shift,         static_cast<int32_t>(after.black),          static_cast<int32_t>(after.white)};
+  return {design.phases.data(), static_cast<int32_t>(design.phases.size()), design.step,
+          rounding_of(design, after)};
 }
 
 // Filters columns, of the whole picture or of its fields.
@@ -88,26 +91,41 @@ class FilterColumns final : public Stage {
 
 class FilterRows final : public Stage {
  public:
-  FilterRows(std::span<const PlaneRef> planes, FilterDesign design, const ComponentState& before,
-             const ComponentState& after)
+  FilterRows(std::span<const PlaneRef> planes, const FilterDesign& design, const ComponentState& before,
+             const ComponentState& after, std::pmr::memory_resource* memory)
       : Stage(planes),
-        design_(std::move(design)),
-        cycle_(cycle_of(design_, after)),
+        first_(memory),
+        even_taps_(memory),
+        odd_taps_(memory),
         from_width_(static_cast<int32_t>(before.samples())),
         to_width_(static_cast<int32_t>(after.samples())),
-        deep_(after.has_words()) {}
+        deep_(after.has_words()) {
+    const auto phases = static_cast<int32_t>(design.phases.size());
+    first_.reserve(to_width_);
+    even_taps_.reserve(2 * static_cast<size_t>(to_width_));
+    odd_taps_.reserve(2 * static_cast<size_t>(to_width_));
+    for (int32_t x = 0; x < to_width_; x++) {
+      const auto& [first, taps] = design.phases[x % phases];
+      first_.push_back(x / phases * design.step + first);
+      even_taps_.insert(even_taps_.end(), {taps[0], taps[2]});
+      odd_taps_.insert(odd_taps_.end(), {taps[1], taps[3]});
+    }
+    filter_ = {first_.data(), even_taps_.data(), odd_taps_.data(), rounding_of(design, after)};
+  }
 
   void make_row(const CscKernels& kernels, int32_t, uint8_t* const to[3],
                 const uint8_t* const from[kMostInputs], uint8_t* scratch) const override {
-    kernels.filter_row[deep_](cycle_, to[0], to_width_, from[0], from_width_, scratch);
+    kernels.filter_row[deep_](filter_, to[0], to_width_, from[0], from_width_, scratch);
   }
   size_t scratch_size() const override {
     return sizeof(uint16_t) * (from_width_ + 2 * size_t{kFilterMargin});
   }
 
  private:
-  const FilterDesign design_;
-  const FilterCycle cycle_;
+  std::pmr::vector<int32_t> first_;
+  std::pmr::vector<int16_t> even_taps_;
+  std::pmr::vector<int16_t> odd_taps_;
+  RowFilter filter_;
   const int32_t from_width_;
   const int32_t to_width_;
   const bool deep_;
@@ -317,7 +335,7 @@ Owned<Stage> StageMaker::make_row_filter(const PlannedStage& planned, std::span<
   } else {
     design_resizing(design, from, to, ResizedRows::kAll, curve, false);
   }
-  return make_owned<FilterRows>(memory_, planes, std::move(design), before, after);
+  return make_owned<FilterRows>(memory_, planes, design, before, after, memory_);
 }
 
 void StageMaker::design_resampling(FilterDesign& design, const PlannedStage& planned, uint32_t from,

@@ -216,6 +216,32 @@ TEST(Convert, Resizes) {
   }
 }
 
+// Rows come out as the columns of the transposed picture do, though their kernels have nothing in common.
+TEST(Convert, ResizesRowsLikeColumns) {
+  constexpr uint32_t kOther = 3;  // the size that stays
+  for (const auto& [from, to] : {std::pair{128u, 192u}, {192u, 128u}, {130u, 63u}, {5u, 64u}, {700u, 129u}}) {
+    for (const CscFormat format : {CscFormat::kI444, CscFormat::kX416}) {
+      const uint32_t bytes = format == CscFormat::kX416 ? 2 : 1;
+      const auto transpose = [&](Frame& target, Frame& source) {
+        for (uint32_t y = 0; y < source.desc.height; y++) {
+          for (uint32_t x = 0; x < source.desc.width; x++) {
+            std::memcpy(&target.at(0, y * bytes, x), &source.at(0, x * bytes, y), bytes);
+          }
+        }
+      };
+      Frame wide(format, from, kOther, true), tall(format, kOther, from, true);
+      Frame resized_wide(format, to, kOther, true), resized_tall(format, kOther, to, true);
+      Frame expected(format, to, kOther, true);
+      wide.randomise(from);
+      transpose(tall, wide);
+      ASSERT_EQ(convert(resized_wide, wide), CscResult::kOk);
+      ASSERT_EQ(convert(resized_tall, tall), CscResult::kOk);
+      transpose(expected, resized_tall);
+      EXPECT_EQ(resized_wide.planes[0], expected.planes[0]) << from << " to " << to;
+    }
+  }
+}
+
 TEST(Convert, InterpolatesChroma) {
   Frame source(CscFormat::kI420, 32, 64), shown(CscFormat::kBGRA, 32, 64, true);
   source.fill(0, {126});

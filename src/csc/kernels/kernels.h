@@ -131,14 +131,24 @@ struct FilterTaps {
   int32_t first = 0;  // sample of the cycle under the first tap
   int16_t taps[4] = {};
 };
+struct FilterRounding {
+  int32_t shift = 0;
+  int32_t low = 0;
+  int32_t high = 0;
+};
 // Filters take turns: each cycle makes `phases` samples out of `step`.
 struct FilterCycle {
   const FilterTaps* taps = nullptr;
   int32_t phases = 1;
   int32_t step = 1;
-  int32_t shift = 0;
-  int32_t low = 0;
-  int32_t high = 0;
+  FilterRounding rounding;
+};
+// The same, written out for every output sample of a row.
+struct RowFilter {
+  const int32_t* first = nullptr;      // sample of the source under the first tap
+  const int16_t* even_taps = nullptr;  // two for each output sample: taps 0 and 2
+  const int16_t* odd_taps = nullptr;   // taps 1 and 3
+  FilterRounding rounding;
 };
 
 inline constexpr int32_t kFilterMargin = 16;  // samples
@@ -165,7 +175,7 @@ struct CscKernels {
                             const uint8_t* const from[4], int32_t width);
   // A row of `to_width` samples. Beyond its ends the source repeats its last sample; `scratch` has room for
   // it and a margin on each side, and is aligned to words.
-  void (*filter_row[2])(const FilterCycle& cycle, uint8_t* to, int32_t to_width, const uint8_t* from,
+  void (*filter_row[2])(const RowFilter& filter, uint8_t* to, int32_t to_width, const uint8_t* from,
                         int32_t from_width, uint8_t* scratch);
 
   // Indexed by [from words][to words].

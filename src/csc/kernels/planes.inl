@@ -3,6 +3,7 @@
 // Filters and changes of range within one plane.
 
 #include <cstring>
+#include <type_traits>
 
 #include "csc/kernels/block.inl"
 
@@ -12,78 +13,101 @@ namespace {
 // Bytes are filtered in words of 16 bits. The taps of a filter for them add up to 128 at most, so the sum
 // fits however the additions in between wrap.
 template <typename Sample>
-struct SumOf;
+struct FilterTypes;
 template <>
-struct SumOf<uint8_t> {
-  using Type = int16_t;
+struct FilterTypes<uint8_t> {
+  using Sum = int16_t;
+  using TwoSamples = uint16_t;
+  using FourSamples = uint32_t;
 };
 template <>
-struct SumOf<uint16_t> {
-  using Type = int32_t;
+struct FilterTypes<uint16_t> {
+  using Sum = int32_t;
+  using TwoSamples = uint32_t;
+  using FourSamples = uint64_t;
 };
 
+// Makes samples of sums of products.
 template <typename Sample>
-class Filter {
+class Rounder {
  public:
-  using Sum = typename SumOf<Sample>::Type;
+  using Sum = typename FilterTypes<Sample>::Sum;
 
-  Filter(const FilterCycle& cycle, int32_t phase)
-      : shift_(cycle.shift & 31),
-        half_(static_cast<Sum>(1 << (cycle.shift - 1))),
-        low_(static_cast<Sum>(cycle.low)),
-        high_(cycle.high) {
-    for (int i = 0; i < 4; i++) taps_[i] = cycle.taps[phase].taps[i];
-  }
+  explicit Rounder(const FilterRounding& rounding)
+      : shift_(rounding.shift & 31),
+        half_(static_cast<Sum>(1 << (rounding.shift - 1))),
+        low_(static_cast<Sum>(rounding.low)),
+        high_(static_cast<Sum>(rounding.high)) {}
 
-  Sample operator()(Sample a, Sample b, Sample c, Sample d) const {
-    const uint32_t sum = product(a, 0) + product(b, 1) + product(c, 2) + product(d, 3);
-    const int32_t value = static_cast<Sum>(static_cast<Sum>(sum + half_) >> shift_);
-    return static_cast<Sample>(bound<int32_t>(value, low_, high_));
+  Sample operator()(uint32_t sum) const {
+    const auto value = static_cast<Sum>(static_cast<Sum>(sum + half_) >> shift_);
+    return static_cast<Sample>(bound(value, low_, high_));
   }
 
  private:
-  uint32_t product(Sample sample, int tap) const { return static_cast<uint32_t>(sample * taps_[tap]); }
-
   int32_t shift_;
   Sum half_;
-  int32_t low_;
-  int32_t high_;
-  int16_t taps_[4];
+  Sum low_;
+  Sum high_;
 };
+
+// Sums and products wrap.
+inline uint32_t product(uint32_t sample, int16_t tap) {
+  return sample * static_cast<uint32_t>(tap);
+}
 
 template <typename Sample>
 void filter_columns(const FilterCycle& cycle, int32_t phase, uint8_t* to, const uint8_t* const from[4],
                     int32_t width) {
-  const Filter<Sample> filter(cycle, phase);
+  const Rounder<Sample> rounded(cycle.rounding);
+  const FilterTaps taps = cycle.taps[phase];
   const auto* a = reinterpret_cast<const Stored<Sample>*>(from[0]);
   const auto* b = reinterpret_cast<const Stored<Sample>*>(from[1]);
   const auto* c = reinterpret_cast<const Stored<Sample>*>(from[2]);
   const auto* d = reinterpret_cast<const Stored<Sample>*>(from[3]);
   auto* row = reinterpret_cast<Stored<Sample>*>(to);
-  for (int32_t x = 0; x < width; x++) row[x] = filter(a[x], b[x], c[x], d[x]);
+  for (int32_t x = 0; x < width; x++) {
+    row[x] = rounded(product(a[x], taps.taps[0]) + product(b[x], taps.taps[1]) + product(c[x], taps.taps[2]) +
+                     product(d[x], taps.taps[3]));
+  }
 }
 
 // ---- Along a row, whose source lies in a buffer with room for the taps on both sides
 
-// For some ratios these are known beforehand, which makes vectors of the loop; 0: as the cycle has them.
-template <typename Sample, int kPhases, int kStep>
-void filter_phases(const FilterCycle& cycle, uint8_t* to, int32_t to_width, const Sample* from) {
-  auto* row = reinterpret_cast<Stored<Sample>*>(to);
-  const int32_t phases = kPhases != 0 ? kPhases : cycle.phases;
-  const int32_t step = kStep != 0 ? kStep : cycle.step;
-  for (int32_t phase = 0; phase < phases; phase++) {
-    const Filter<Sample> filter(cycle, phase);
-    const Sample* taps = from + cycle.taps[phase].first;
-    const int32_t count = (to_width - phase + phases - 1) / phases;
-    for (int32_t i = 0; i < count; i++) {
-      const Sample* at = taps + i * step;
-      row[i * phases + phase] = filter(at[0], at[1], at[2], at[3]);
-    }
+constexpr int32_t kFilterBlock = 64;
+
+// Makes samples `begin` to before `begin + count`, at most kFilterBlock. The sources of neighbours lie at
+// uneven distances, at which no vector can be loaded; so they are collected first, four samples for each.
+template <typename Sample>
+void filter_block(const RowFilter& filter, int32_t begin, int32_t count, uint8_t* to, const Sample* from) {
+  using Sum = typename FilterTypes<Sample>::Sum;
+  using TwoSamples = typename FilterTypes<Sample>::TwoSamples;
+  using FourSamples = typename FilterTypes<Sample>::FourSamples;
+  alignas(32) FourSamples collected[kFilterBlock];
+  const int32_t* first = filter.first + begin;
+  for (int32_t i = 0; i < count; i++) {
+    collected[i] = *reinterpret_cast<const Stored<FourSamples>*>(from + first[i]);
+  }
+
+  alignas(32) Sum half_sums[2 * kFilterBlock];
+  const auto* pairs = reinterpret_cast<const Stored<TwoSamples>*>(collected);
+  const int16_t* even_taps = filter.even_taps + 2 * begin;
+  const int16_t* odd_taps = filter.odd_taps + 2 * begin;
+  for (int32_t i = 0; i < 2 * count; i++) {
+    const TwoSamples pair = pairs[i];
+    const auto even = static_cast<Sample>(pair), odd = static_cast<Sample>(pair >> (8 * sizeof(Sample)));
+    half_sums[i] = static_cast<Sum>(product(even, even_taps[i]) + product(odd, odd_taps[i]));
+  }
+
+  const Rounder<Sample> rounded(filter.rounding);
+  auto* row = reinterpret_cast<Stored<Sample>*>(to) + begin;
+  for (int32_t i = 0; i < count; i++) {
+    row[i] = rounded(static_cast<uint32_t>(half_sums[2 * i]) + static_cast<uint32_t>(half_sums[2 * i + 1]));
   }
 }
 
 template <typename Sample>
-void filter_row(const FilterCycle& cycle, uint8_t* to, int32_t to_width, const uint8_t* from,
+void filter_row(const RowFilter& filter, uint8_t* to, int32_t to_width, const uint8_t* from,
                 int32_t from_width, uint8_t* scratch) {
   auto* padded = reinterpret_cast<Sample*>(scratch) + kFilterMargin;
   std::memcpy(padded, from, static_cast<size_t>(from_width) * sizeof(Sample));
@@ -91,27 +115,31 @@ void filter_row(const FilterCycle& cycle, uint8_t* to, int32_t to_width, const u
     padded[-i] = padded[0];
     padded[from_width - 1 + i] = padded[from_width - 1];
   }
-  const auto is = [&](int32_t phases, int32_t step) { return cycle.phases == phases && cycle.step == step; };
-  const auto filter = is(1, 2)   ? filter_phases<Sample, 1, 2>
-                      : is(1, 4) ? filter_phases<Sample, 1, 4>
-                      : is(2, 1) ? filter_phases<Sample, 2, 1>
-                      : is(4, 1) ? filter_phases<Sample, 4, 1>
-                                 : filter_phases<Sample, 0, 0>;
-  filter(cycle, to, to_width, padded);
+  const int32_t rest = to_width % kFilterBlock;
+  for (int32_t x = 0; x < to_width - rest; x += kFilterBlock) {
+    filter_block(filter, x, kFilterBlock, to, padded);
+  }
+  filter_block(filter, to_width - rest, rest, to, padded);
 }
 
 // ---- Sample by sample
 
+// From bytes to bytes, products fit 16 bits.
 template <typename From, typename To>
 void change_range(const RangeChange& change, uint8_t* to, const uint8_t* from, int32_t width) {
+  using Word = std::conditional_t<sizeof(From) + sizeof(To) == 2, uint16_t, uint32_t>;
   const auto* source = reinterpret_cast<const Stored<From>*>(from);
   auto* target = reinterpret_cast<Stored<To>*>(to);
-  const RangeChange c = change;
-  const int32_t shift = c.shift & 31;
+  const Word black_in = change.black_in, black_out = change.black_out, white_out = change.white_out;
+  const Word gain = change.gain, rounding = change.rounding;
+  const int32_t shift = change.shift & 31;
   for (int32_t x = 0; x < width; x++) {
-    const uint32_t above = source[x] > c.black_in ? source[x] - c.black_in : 0;
-    const uint32_t value = ((above * c.gain + c.rounding) >> shift) + c.black_out;
-    target[x] = static_cast<To>(value < c.white_out ? value : c.white_out);
+    const Word code = source[x];
+    const Word raised = code > black_in ? code : black_in;
+    const Word scaled = (raised - black_in) * gain + rounding;
+    const Word value = (scaled >> shift) + black_out;
+    const Word lowered = value < white_out ? value : white_out;
+    target[x] = static_cast<To>(lowered);
   }
 }
 
