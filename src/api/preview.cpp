@@ -75,7 +75,7 @@ PreviewWriter::PreviewWriter(const HostCallbacks& host, std::pmr::memory_resourc
 
 void PreviewWriter::write(const PreviewPicture& picture) {
   PreviewFrame& preview = *static_cast<PreviewFrame*>(picture.host_record);
-  finish(preview, convert(describe(picture), picture.params, preview));
+  finish(preview, convert(describe(picture), &picture, preview));
 }
 
 void PreviewWriter::write(const PreviewFrame& decoded, PreviewFrame& preview) {
@@ -102,7 +102,7 @@ void PreviewWriter::finish(PreviewFrame& preview, bool written) {
   if (preview.notify != nullptr) preview.notify(&preview);
 }
 
-bool PreviewWriter::convert(CscFrameDesc source, const CodingParams* params, const PreviewFrame& preview) {
+bool PreviewWriter::convert(CscFrameDesc source, const PreviewPicture* picture, const PreviewFrame& preview) {
   const CscFourcc* const code = csc_find_fourcc(preview.fourcc);
   if (code == nullptr || !code->preview || !has_planes(preview, *code)) {
     host_.wrn_printf("Invalid preview frame.");
@@ -120,16 +120,19 @@ bool PreviewWriter::convert(CscFrameDesc source, const CodingParams* params, con
     target.line_size[i] = preview.line_size[i];
   }
   CscFrameDesc destination;
-  if (params != nullptr && !equalise_depths(source, *params, deepened_)) {  // which must not cost the picture
-    host_.wrn_printf("No encoder preview available.");
-    return false;
-  }
-  if (converter_ != nullptr && csc_frame_from_fourcc(destination, target) == CscResult::kOk) {
+  CscResult result = converter_ ? csc_frame_from_fourcc(destination, target) : CscResult::kNoPlan;
+  if (result == CscResult::kOk) {
     set_ranges(source, destination, *code);
-    if (csc_convert(*converter_, destination, source, {}) == CscResult::kOk) return true;
+    result = picture == nullptr || equalise_depths(source, *picture->params, deepened_)
+                 ? csc_convert(*converter_, destination, source, {})
+                 : CscResult::kNoMemory;
   }
-  host_.wrn_printf("No encoder preview possible for %s colorspace.", CodeText(preview.fourcc).text);
-  return false;
+  if (result == CscResult::kNoMemory)  // which must not cost the picture
+    host_.err_printf("H.264 Encoder Error: No memory available for %s frame preview",
+                     picture != nullptr && picture->reconstructed ? "reconstructed" : "original");
+  else if (result != CscResult::kOk)
+    host_.wrn_printf("No encoder preview possible for %s colorspace.", CodeText(preview.fourcc).text);
+  return result == CscResult::kOk;
 }
 
 }  // namespace h264out

@@ -23,9 +23,9 @@ class PreviewWriter {
   void write(const PreviewFrame& decoded, PreviewFrame& preview);
 
  private:
-  // False: there is no preview, and the host has been told why. `params`: of the source, if its luma and
-  // chroma may differ in depth.
-  bool convert(CscFrameDesc source, const CodingParams* params, const PreviewFrame& preview);
+  // False: there is no preview, and the host has been told why. `picture`: what the source describes, or null
+  // if the host has decoded it.
+  bool convert(CscFrameDesc source, const PreviewPicture* picture, const PreviewFrame& preview);
   void finish(PreviewFrame& preview, bool written);
 
   const HostCallbacks& host_;

@@ -33,7 +33,7 @@ void describe_list(const EncPicture& picture, const RefLists& refs, int list, Sl
 void set_references(const EncPicture& picture, SliceHeaderFields& fields) {
   const RefLists& refs = picture.refs[picture.is_field() ? 1 : 0];
   const bool always_described =
-      fields.slice_type == kSliceP && !picture.is_field() && picture.params->settings.BFramesReference != 0;
+      fields.slice_type == kSliceP && picture.params->settings.BFramesReference != 0;
   for (int list = 0; list < fields.lists(); ++list) {
     fields.num_ref_idx_active[list] = refs.count[list];
     fields.ref_pic_list_modification_flag[list] = picture.list_modified[list] || always_described;

@@ -162,11 +162,11 @@ void PictureReporter::measure_alpha(const EncPicture& picture) {
 void PictureReporter::send_previews(const EncPicture& picture) {
   if (picture.is(kPicFirstField) || !picture.recon) return;
   const SourceFrame& source = *picture.source;
-  const auto send = [&](void* host_record, const Planes& planes) {
-    if (host_record) callback_.OnPreviewFrame({host_record, planes, picture.params.get()});
+  const auto send = [&](void* host_record, const Planes& planes, bool reconstructed) {
+    if (host_record) callback_.OnPreviewFrame({host_record, planes, picture.params.get(), reconstructed});
   };
-  send(source.preview, source.planes);
-  send(source.recon_preview, picture.recon->frame->planes);
+  send(source.preview, source.planes, false);
+  send(source.recon_preview, picture.recon->frame->planes, true);
 }
 
 OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {

@@ -52,6 +52,7 @@ struct PreviewPicture {
   void* host_record = nullptr;
   Planes planes;
   const CodingParams* params = nullptr;  // geometry, depths, colours
+  bool reconstructed = false;            // or as it entered coding
 };
 
 // What the engine's owner does with its results. Called on the loop's thread, in coding order, without a lock

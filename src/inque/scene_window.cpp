@@ -54,34 +54,28 @@ src_frame_c* SceneWindow::Advance(src_frame_c* next) {
 void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
   const bool weights = params_.settings.WeightedPred != 0 || params_.settings.WeightedBiPred != 0;
   const bool first = !previous_;
-  const TypeRequest suggestion = analysis_.Analyse(next, &current, weights);
-  const bool jump = growth(current, next) > 8;
-  const bool sudden = jump || starts_from_black(current, next);
-  next.intra_mbs_share = Prediction(next.sums).intra_mbs;
-  // Nearly all frames go on from the one before, and need no second look.
-  if (!sudden && !Prediction(next.sums).fails() && current.type_request != kRequestSceneCut) {
-    next.only_reference = current.input_number;
-    next.suggestion = suggestion;
-    return;
-  }
-
+  AnalysisSums against_previous;
   Prediction from_previous;
   bool brightens = false;
   if (previous_) {
-    AnalysisSums sums = next.sums;
-    next.ForgetAnalyses();
     analysis_.Analyse(next, previous_, weights);
-    from_previous = Prediction(next.sums);
+    against_previous = next.sums;
+    from_previous = Prediction(against_previous);
     brightens = growth(*previous_, next) > 8;
-    // A cut shows against both frames.
-    sums.intra_mbs += next.sums.intra_mbs;
-    sums.inter_mbs += next.sums.inter_mbs;
-    next.sums = sums;
+    next.ForgetAnalyses();
   }
-  const Prediction from_current(next.sums);
+  next.suggestion = analysis_.Analyse(next, &current, weights);
+  next.only_reference = current.input_number;
+
+  // A cut shows against both frames, so the macroblocks of both analyses count.
+  AnalysisSums sums = next.sums;
+  sums.intra_mbs += against_previous.intra_mbs;
+  sums.inter_mbs += against_previous.inter_mbs;
+  const Prediction from_current(sums);
   next.intra_mbs_share = from_current.intra_mbs;
 
-  if (sudden || is_cut(current, next, from_current, first)) {
+  const bool jump = growth(current, next) > 8;
+  if (jump || starts_from_black(current, next) || is_cut(current, next, from_current, first)) {
     next.RaiseTypeRequest(kRequestSceneCut);
     current.DemoteTypeRequest();
   }

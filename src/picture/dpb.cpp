@@ -155,7 +155,7 @@ void CDPBQueue::build_lists(EncPicture& picture) {
     const int count = std::min({active[l], static_cast<int>(chosen.list[l].size()), kMaxRefs});
     lists.count[l] = static_cast<uint8_t>(count);
     std::copy_n(chosen.list[l].begin(), count, lists.list[l]);
-    picture.list_modified[l] = static_cast<int>(initial.list[l].size()) < count ||
+    picture.list_modified[l] = chosen.pruned || static_cast<int>(initial.list[l].size()) < count ||
                                !std::equal(lists.list[l], lists.list[l] + count, initial.list[l].begin());
   }
 

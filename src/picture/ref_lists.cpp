@@ -83,7 +83,11 @@ RefListPair chosen_for_frame(const EncPicture& picture, std::span<DpbPicture* co
   if (settings.IsolatedGops != 0 && !past.empty()) cut_behind_intra(past);
   if (!is_p && settings.ConstrainedME == 0) {
     const auto anchor = std::find_if_not(past.begin(), past.end(), is_b);
-    if (anchor != past.end()) past.erase(std::remove_if(anchor + 1, past.end(), is_b), past.end());
+    if (anchor != past.end()) {
+      const auto end = std::remove_if(anchor + 1, past.end(), is_b);
+      result.pruned = end != past.end();
+      past.erase(end, past.end());
+    }
   }
   result.past = static_cast<int>(past.size());
   result.list[0] = past;
@@ -114,7 +118,9 @@ RefListPair chosen_for_field(const EncPicture& picture, std::span<DpbPicture* co
     const RefList past = selected(
         fields,
         [&](const DpbPicture* p) {
-          return p->poc <= picture.poc && !(is_p && settings.ConstrainedME != 0 && p->type == kPictureBRef);
+          if (!is_p) return p->poc <= picture.poc;
+          return p->frame_num <= picture.frame_num &&
+                 !(settings.ConstrainedME != 0 && p->type == kPictureBRef);
         },
         shown_later, memory);
     result.past += static_cast<int>(past.size());

@@ -17,6 +17,7 @@ struct RefListPair {
 
   RefList list[2];
   int past = 0, future = 0;  // pictures that the lists were made of, by display order
+  bool pruned = false;       // pictures that a decoder lists between the others were left out
 };
 
 // As a decoder derives them (clause 8.2.4.2).

@@ -119,7 +119,7 @@ struct EncPicture {
   // Frame macroblocks use set 0. Field macroblocks use set 1, in the bottom macroblock of an MBAFF pair
   // set 2. A field picture has only set 1.
   RefLists refs[3];
-  bool list_modified[2] = {};  // the list differs from the one that a decoder derives
+  bool list_modified[2] = {};  // the slice headers have to name the entries of the list
   WeightTables weights;
   PlaneStats source_stats[3];
   bool adaptive_marking = false;

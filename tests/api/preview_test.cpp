@@ -4,6 +4,11 @@
 #include <h264out/fourcc.h>
 
 #include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "runtime/memory.h"
@@ -12,6 +17,24 @@ namespace h264out {
 namespace {
 
 constexpr int32_t kWidth = 32, kHeight = 16;
+
+bool memory_is_short;
+void* allocate(size_t size) {
+  return memory_is_short ? nullptr : std::malloc(size);
+}
+
+std::string error;
+void record_error(const char* format, ...) {
+  char text[200];
+  va_list values;
+  va_start(values, format);
+  std::vsnprintf(text, sizeof text, format, values);
+  va_end(values);
+  error = text;
+}
+HostFunction host_with_errors(const char* name) {
+  return name == std::string_view("err_printf") ? reinterpret_cast<HostFunction>(record_error) : nullptr;
+}
 
 // A picture of the encoder whose samples all differ from their neighbours, and a host that looks at it.
 class PreviewTest : public testing::Test {
@@ -43,7 +66,11 @@ class PreviewTest : public testing::Test {
     preview_.line_size[0] = kWidth * sample;
     preview_.line_size[1] = preview_.line_size[2] = kWidth / 2 * sample;
     preview_.notify = [](PreviewFrame* preview) { preview->reserved = preview; };
-    PreviewWriter(host_, &memory_).write(picture);
+    picture.reconstructed = true;
+    PreviewWriter writer(host_, &memory_);
+    memory_is_short = short_of_memory_;
+    writer.write(picture);
+    memory_is_short = false;
 
     const bool written = (preview_.flags & H264OUT_PREVIEW_WRITTEN) != 0;
     EXPECT_EQ(written, preview_.reserved != nullptr) << "notify is called for what is written";
@@ -64,8 +91,9 @@ class PreviewTest : public testing::Test {
     return shown;
   }
 
-  const HostCallbacks host_{nullptr, HostCallbacks::MissingPrinters::kAreSilent};
-  HostMemory memory_;
+  const HostCallbacks host_{host_with_errors, HostCallbacks::MissingPrinters::kAreSilent};
+  HostMemory memory_{allocate, std::free};
+  bool short_of_memory_ = false;
   PreviewFrame preview_;
   std::vector<uint8_t> expected_;
 };
@@ -81,6 +109,10 @@ TEST_F(PreviewTest, KeepsTheSamplesInPlanarFormats) {
 TEST_F(PreviewTest, TellsTheHostWhenThereIsNone) {
   EXPECT_TRUE(show(8, H264OUT_FOURCC('A', 'B', 'C', 'D')).empty());
   EXPECT_TRUE(show(8, H264OUT_FOURCC_I420, kWidth - 2).empty());
+  EXPECT_EQ(error, "");
+  short_of_memory_ = true;
+  EXPECT_TRUE(show(8, H264OUT_FOURCC_I420).empty());
+  EXPECT_EQ(error, "H.264 Encoder Error: No memory available for reconstructed frame preview");
 }
 
 }  // namespace

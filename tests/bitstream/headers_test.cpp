@@ -264,6 +264,11 @@ TEST(Headers, FieldPictureDescribesItsReferences) {
   EXPECT_EQ(parsed.weights[0][2].luma_weight, 40);
   EXPECT_EQ(parsed.weights[0][2].luma_offset, -10);  // 10-bit samples
   EXPECT_EQ(parsed.weights[0][2].chroma_offset[0], 12);
+
+  picture.list_modified[0] = false;
+  EXPECT_FALSE(slice_header_setup(picture, slice).ref_pic_list_modification_flag[0]);
+  params->settings.BFramesReference = 1;  // then all P slices do
+  EXPECT_TRUE(slice_header_setup(picture, slice).ref_pic_list_modification_flag[0]);
 }
 
 TEST(Headers, FieldTimingDoublesTheTick) {

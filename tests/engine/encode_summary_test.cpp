@@ -100,7 +100,8 @@ TEST(EncodeSummary, AveragesPicturesOfARun) {
   figures.engine = &engine;
   InternalSettings settings = quick_settings();
   settings.CalcQuality = 1;
-  settings.InterlaceMode = 1;  // two pictures for a frame
+  settings.InterlaceMode = 1;             // two pictures for a frame
+  settings.MaskingStrength = {0, 50, 0};  // several QPs in a picture
   ASSERT_TRUE(engine.SetSettings(settings, {64, 64}));
   ASSERT_TRUE(engine.Start(figures, nullptr));
   for (uint32_t i = 0; i < 4; ++i)
@@ -112,6 +113,9 @@ TEST(EncodeSummary, AveragesPicturesOfARun) {
   ASSERT_EQ(figures.pictures, 8);
   EXPECT_DOUBLE_EQ(whole.average_psnr.y, figures.psnr_sum / 8);
   EXPECT_DOUBLE_EQ(whole.qp_sum, figures.qp_sum);
+  double sum_of_groups = 0;
+  for (const QpGroup& group : whole.qp_groups) sum_of_groups += group.qp_sum;
+  EXPECT_DOUBLE_EQ(sum_of_groups, figures.qp_sum) << "no average loses its fraction";
   SummaryFile file;
   EXPECT_FALSE(engine.PrintQualitySummary(nullptr));
   EXPECT_TRUE(engine.PrintQualitySummary(file.get()));

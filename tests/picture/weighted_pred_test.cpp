@@ -83,10 +83,14 @@ TEST(WeightedPrediction, FindsTheChangeOfBrightness) {
   }
 }
 
-// Two weights may add up to 128 (8.4.2.3).
+// Two weights may add up to 128 (8.4.2.3). The offset makes up for what the limit takes away, so that the
+// prediction keeps the mean of the picture: 3 * 80 - 150 = 2 * 80 - 70.
 TEST(WeightedPrediction, LimitsWeightsThatMeetInPairs) {
   EXPECT_NEAR(Fade(kPictureP, 40).weights(3, -150).luma_weight[0][0], 96, 2);
-  EXPECT_EQ(Fade(kPictureB, 40).weights(3, -150).luma_weight[0][0], 64);
+  Fade fade(kPictureB, 40);
+  const WeightTables& limited = fade.weights(3, -150);
+  EXPECT_EQ(limited.luma_weight[0][0], 64);
+  EXPECT_NEAR(limited.luma_offset[0][0], -70, 3);
 }
 
 }  // namespace
