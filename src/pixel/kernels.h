@@ -30,14 +30,18 @@ struct BlockMetric {
   using Averaged = uint32_t(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrdiff_t stride_a,
                             ptrdiff_t stride_b, int height);
 
-  // `a`, with a stride of 16, against four blocks at once.
-  using Four = void(uint32_t results[4], const Pixel* a, const Pixel* const b[4], ptrdiff_t stride_b,
-                    int height);
-
   Packed* packed[3];  // square packed blocks
   Strided* strided[3];
   Averaged* averaged[3];  // `a` against the rounded average of b0 and b1, without storing that average
-  Four* four[3];
+};
+
+// The metric of motion searches.
+template <typename Pixel>
+struct SearchMetric : BlockMetric<Pixel> {
+  using Four = void(uint32_t results[4], const Pixel* a, const Pixel* const b[4], ptrdiff_t stride_b,
+                    int height);
+
+  Four* four[3];  // `a`, with a stride of 16, against four blocks at once
 };
 
 template <typename Pixel>
@@ -75,7 +79,7 @@ inline constexpr int kAreaMaxHeight = 16;  // of the block
 
 template <typename Pixel>
 struct PixelKernels {
-  BlockMetric<Pixel> sad;   // sum of absolute differences
+  SearchMetric<Pixel> sad;  // sum of absolute differences
   BlockMetric<Pixel> ssd;   // sum of squared differences
   BlockMetric<Pixel> satd;  // sum of absolute coefficients of the 4x4 core transform of the differences
   BlockCopy<Pixel> copy;

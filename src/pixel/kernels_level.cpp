@@ -8,7 +8,7 @@ namespace h264out::H264OUT_LEVEL {
 
 template <typename Pixel>
 extern constexpr PixelKernels<Pixel> kPixelKernels = {
-    .sad = kBlockMetric<Sad, Pixel>,
+    .sad = {kBlockMetric<Sad, Pixel>, {sad_of_four<4, Pixel>, sad_of_four<8, Pixel>, sad_of_four<16, Pixel>}},
     .ssd = kBlockMetric<Ssd, Pixel>,
     .satd = kBlockMetric<Satd, Pixel>,
     .copy = kBlockCopy<Pixel>,

@@ -108,21 +108,17 @@ uint32_t measure_averaged(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrd
                          height);
 }
 
-template <typename Metric, int W, typename Pixel>
-void measure_four(uint32_t results[4], const Pixel* a, const Pixel* const b[4], ptrdiff_t stride_b,
-                  int height) {
-  if constexpr (std::is_same_v<Metric, Sad>) {
-    LaneSum sums[4];
-    const Pixel* const blocks[4] = {b[0], b[1], b[2], b[3]};
+template <int W, typename Pixel>
+void sad_of_four(uint32_t results[4], const Pixel* a, const Pixel* const b[4], ptrdiff_t stride_b,
+                 int height) {
+  LaneSum sums[4];
+  const Pixel* const blocks[4] = {b[0], b[1], b[2], b[3]};
 #pragma GCC unroll 2
-    for (int y = 0; y < height; y += 16 / W) {
-      const Narrow<Pixel> rows = load<W>(a + 16 * y, 16);
-      for (int i = 0; i < 4; ++i) sums[i].add_differences(load<W>(blocks[i] + y * stride_b, stride_b), rows);
-    }
-    for (int i = 0; i < 4; ++i) results[i] = sums[i].total();
-  } else {
-    for (int i = 0; i < 4; ++i) results[i] = measure_strided<Metric, W>(a, b[i], 16, stride_b, height);
+  for (int y = 0; y < height; y += 16 / W) {
+    const Narrow<Pixel> rows = load<W>(a + 16 * y, 16);
+    for (int i = 0; i < 4; ++i) sums[i].add_differences(load<W>(blocks[i] + y * stride_b, stride_b), rows);
   }
+  for (int i = 0; i < 4; ++i) results[i] = sums[i].total();
 }
 
 template <typename Metric, typename Pixel>
@@ -132,7 +128,6 @@ constexpr BlockMetric<Pixel> kBlockMetric = {
      measure_strided<Metric, 16, Pixel>},
     {measure_averaged<Metric, 4, Pixel>, measure_averaged<Metric, 8, Pixel>,
      measure_averaged<Metric, 16, Pixel>},
-    {measure_four<Metric, 4, Pixel>, measure_four<Metric, 8, Pixel>, measure_four<Metric, 16, Pixel>},
 };
 
 template <typename Pixel>

@@ -196,6 +196,8 @@ bool mb_decide_bipred16x16(SliceMbContext<Pel>& mb) {
 
 template <class Pel>
 bool mb_decide_partition(SliceMbContext<Pel>& mb, PartShape shape) {
+  // Partitions may cost a little more than the best prediction, but only a part of what the best candidate's
+  // bits do.
   uint32_t limit = kNoCost;
   if (mb.on.fast_sub_blocks)
     limit = static_cast<uint32_t>(

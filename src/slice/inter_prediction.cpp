@@ -25,9 +25,10 @@ const Pel* reference_luma(const SliceMbContext<Pel>& mb, int list, int ref, int 
   return reference(mb, list, ref).planes.template plane<Pel>(0) + (mb.y + y) * mb.step[0] + mb.x + x;
 }
 
+// The luma of a partition from one reference, unweighted, at its place in a 16x16 block.
 template <class Pel>
-void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, const Part& part, int list, int ref,
-                  MotionVector v) {
+static void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, const Part& part, int list, int ref,
+                         MotionVector v) {
   mb.pixel->predict_luma(out + part.at(),
                          reference_luma(mb, list, ref, 8 * part.x8 + (v.x >> 2), 8 * part.y8 + (v.y >> 2)),
                          mb.step[0], 8 * part.width8, 8 * part.height8, v.x & 3, v.y & 3, mb.max_luma);
@@ -172,7 +173,6 @@ void predict_candidate_chroma(SliceMbContext<Pel>& mb) {
 #define H264OUT_INSTANTIATE(Pel)                                                                     \
   template RefWeights weights_of(const SliceMbContext<Pel>&, int, int);                              \
   template const Pel* reference_luma(const SliceMbContext<Pel>&, int, int, int, int);                \
-  template void predict_luma(const SliceMbContext<Pel>&, Pel*, const Part&, int, int, MotionVector); \
   template void combine_luma(const SliceMbContext<Pel>&, Pel*, const Pel*, const Pel*, const Part&,  \
                              const int[2]);                                                          \
   template void predict_candidate_luma(SliceMbContext<Pel>&);                                        \

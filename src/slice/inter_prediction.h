@@ -18,13 +18,8 @@ RefWeights weights_of(const SliceMbContext<Pel>& mb, int list, int ref);
 template <class Pel>
 const Pel* reference_luma(const SliceMbContext<Pel>& mb, int list, int ref, int x, int y);
 
-// The luma of a partition from one reference, unweighted, at its place in a 16x16 block.
-template <class Pel>
-void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, const Part& part, int list, int ref,
-                  MotionVector vector);
-
-// Turns one or two such predictions into what a decoder uses, in `out`, which may be one of them. References
-// below 0: that list is not used.
+// Turns one or two unweighted predictions of a partition, at its place in 16x16 blocks, into what a decoder
+// uses, in `out`, which may be one of them. References below 0: that list is not used.
 template <class Pel>
 void combine_luma(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, const Pel* second,
                   const Part& part, const int ref[2]);

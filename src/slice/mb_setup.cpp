@@ -156,8 +156,10 @@ void slice_mb_set_qp(SliceMbContext<Pel>& mb, int qp) {
   const uint32_t lambda = mb.on.hadamard ? kHadamardLambda[std::max(qp - 12, 0)] : lambda_me;
   mb.lambda_me = lambda_me << depth;
   mb.lambda_pred = (mb.on.hadamard ? 2 * lambda : lambda) << depth;
-  mb.me_stop_cap[0] = 64 * lambda_me << depth;
-  mb.pred_stop_cost[0] = std::min(64 * lambda, 200u) << depth;
+  constexpr uint32_t kStopBits = 64, kLargestStopCost = 200;
+  mb.me_stop_cap[0] = kStopBits * lambda_me << depth;
+  mb.pred_stop_cost[0] = std::min(kStopBits * lambda, kLargestStopCost) << depth;
+  // Parts have half of the samples, but fast searches for them end sooner.
   const auto smaller = [&](uint32_t cost) { return mb.on.fast_sub_blocks ? cost * 170 >> 8 : cost >> 1; };
   for (int size = 1; size < 3; ++size) {
     mb.me_stop_cap[size] = smaller(mb.me_stop_cap[size - 1]);

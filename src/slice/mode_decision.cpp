@@ -22,7 +22,8 @@ bool mb_partition_search_hint(const SliceMbContext<Pel>& mb) {
   if (!mb.on.fast_sub_blocks || mb.x < 1 || mb.x > luma.aligned_width - 17 || frame_row < 2 ||
       frame_row > luma.aligned_height - 17)
     return true;
-  if (mb.best_cost < (16 * mb.cost_floor) << mb.is_b) return false;
+  constexpr uint32_t kCheap = 16;  // in cost_floor
+  if (mb.best_cost < (kCheap * mb.cost_floor) << mb.is_b) return false;
   const PartRecords* const found = mb.records_of_whole;
   if (std::min(found[0].whole_sad, found[1].whole_sad) < mb.me_stop_cap[0] << mb.is_b) return false;
   uint32_t least = UINT32_MAX, most = 0;
@@ -31,7 +32,7 @@ bool mb_partition_search_hint(const SliceMbContext<Pel>& mb) {
     least = std::min(least, sad);
     most = std::max(most, sad);
   }
-  return 28 * most >= 32 * least;
+  return 28 * most >= 32 * least;  // one quadrant has a seventh more than another
 }
 
 template <class Pel>
@@ -93,13 +94,16 @@ bool mb_intra_worth_trying(const SliceMbContext<Pel>& mb) {
   const bool has_levels =
       mb.luma.best().job.cbp != 0 || (mb.chroma_format != 0 && mb.chroma.best().job.chroma_cbp != 0);
   if (!has_levels && mb.best_dist < 128 + chroma) return false;
+  // An estimate of what intra prediction costs: nothing where samples lie, on average, within 8 of the mean
+  // of their 4x4 block.
+  constexpr int kSmooth = 8 * 256, kCostOfDeviation = 32;
   const auto deviation = static_cast<int64_t>(mb.pixel->deviation4x4(mb.source[0]));
-  return (deviation - 2048) * 32 < static_cast<int64_t>(mb.best_cost);
+  return (deviation - kSmooth) * kCostOfDeviation < static_cast<int64_t>(mb.best_cost);
 }
 
 template <class Pel>
 bool neighbours_are_inter(const SliceMbContext<Pel>& mb) {
-  for (const int32_t address : {mb.neighbour[kMbA], mb.neighbour[kMbB]})
+  for (const int32_t address : {locate(mb, -1, 0).address, locate(mb, 0, -1).address})
     if (address < 0 || (mb.records.info[static_cast<size_t>(address)].flags & kMbIntra) != 0) return false;
   return true;
 }
@@ -131,9 +135,11 @@ ChromaCost decide_intra_chroma(SliceMbContext<Pel>& mb) {
 
 template <class Pel>
 void decide_intra_luma(SliceMbContext<Pel>& mb, const IntraKinds& kinds, const ChromaCost& chroma) {
-  if (mb.on.fast_intra && mb.best_bits < std::max(2 * chroma.bits, 6u)) return;
+  constexpr uint32_t kFewestBits = 6;  // of an intra macroblock
+  if (mb.on.fast_intra && mb.best_bits < std::max(2 * chroma.bits, kFewestBits)) return;
   if (kinds.whole) {
-    const bool close = !mb_intra16x16_decide(mb) || mb_evaluate_candidate(mb, kMbI16x16, chroma, 24);
+    constexpr int kRatio = 24;
+    const bool close = !mb_intra16x16_decide(mb) || mb_evaluate_candidate(mb, kMbI16x16, chroma, kRatio);
     if (mb.on.fast_intra && !close && neighbours_are_inter(mb)) return;
   }
   // Smaller blocks are tried as long as there are levels to save.

@@ -55,7 +55,6 @@ struct Motion {
     const auto same = [](const auto& list) { return std::memcmp(list, list + 1, 3 * sizeof(list[0])) == 0; };
     return same(mv[0]) && same(mv[1]) && same(ref[0]) && same(ref[1]);
   }
-  bool operator==(const Motion& other) const { return std::memcmp(this, &other, sizeof(*this)) == 0; }
 };
 
 struct InterCandidate {

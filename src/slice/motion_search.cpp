@@ -110,7 +110,7 @@ template <class Pel>
 void me_check_candidates(WholeSampleSearch<Pel>& search, const SliceMbContext<Pel>& mb,
                          const IntegerSearch<Pel>& where, const SearchCandidates& candidates) {
   for (int i = 0; i < candidates.count; ++i) {
-    search.test(i == 0 ? where.predictor : candidates.vector[i]);
+    search.test(candidates.vector[i]);
     if (search.cost() < where.early_stop) return;
   }
   if (!where.coarse_grid || search.cost() <= 2 * where.early_stop) return;

@@ -41,7 +41,8 @@ class ReferenceLoop {
   }
 
  private:
-  // The dearer the macroblock, the less its vectors count.
+  // The dearer the macroblock, the less its vectors count. A SATD is taken for twice the SAD, and for more
+  // with chroma; a class is 1024 wide.
   static int weight_class(const SliceMbContext<Pel>& mb) {
     const uint64_t level = uint64_t{(8u >> mb.on.hadamard) - mb.on.chroma_hadamard} * mb.best_pred_cost >> 3;
     return static_cast<int>(std::min<uint64_t>(level >> (10 + mb.params->seq.bit_depth_luma_minus8), 3));
@@ -70,10 +71,14 @@ class ReferenceLoop {
         mb_.refs->list[list][ref]->type == kPictureBRef)
       return false;
     const MotionVector predictor = whole_samples(mb_.window, mb_.predictor[list][ref]);
+    // The whole macroblock may cost what its cheapest neighbour does, and a part less.
     const auto sides = static_cast<uint32_t>(part_.width8 + part_.height8);
     const uint32_t early_stop =
         std::min(sides * mb_.min_neighbour_cost >> 2, mb_.me_stop_cap[part_.size_class()]);
     const ptrdiff_t at = (mb_.y + 8 * part_.y8) * mb_.step[0] + mb_.x + 8 * part_.x8;
+
+    SearchCandidates& candidates = mb_.candidates[list][std::min(ref, 3)];
+    candidates.vector[0] = predictor;
 
     Match match;
     uint16_t part_minima[8];
@@ -82,7 +87,7 @@ class ReferenceLoop {
     match.distortion = me_integer_search<Pel>(
         mb_, part_,
         {searched_plane(mb_, list, ref) + at, vector_costs_, predictor, early_stop, needs_coarse_grid(ref)},
-        mb_.candidates[list][std::min(ref, 3)], part_minima, match.vector);
+        candidates, part_minima, match.vector);
     if (part_.is_whole()) record_parts(list, ref, match.distortion, part_minima);
 
     if (best.ref >= 0 && match.distortion >= second_.cost()) return false;

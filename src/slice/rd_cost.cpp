@@ -21,6 +21,7 @@ uint32_t motion_cost(const SliceMbContext<Pel>& mb, const InterCandidate& inter)
   return 2 * bits;
 }
 
+// Each block has a flag. A mode other than the expected one takes three bits more.
 template <class Pel>
 uint32_t intra_modes_cost(const LumaCandidate<Pel>& luma, bool transform8x8) {
   uint32_t cost = transform8x8 ? 8 : 32;
@@ -31,6 +32,8 @@ uint32_t intra_modes_cost(const LumaCandidate<Pel>& luma, bool transform8x8) {
   return cost;
 }
 
+// Besides motion, modes and the DC levels of I_16x16, these are usual lengths of mb_type, coded_block_pattern
+// and mb_qp_delta. The types of intra macroblocks and of quadrants are longer in B slices.
 template <class Pel>
 uint32_t header_cost(const SliceMbContext<Pel>& mb, uint32_t type) {
   const LumaCandidate<Pel>& luma = mb.luma.trial();

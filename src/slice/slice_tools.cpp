@@ -16,6 +16,8 @@ constexpr int lambda_index(int qp) {
 
 constexpr int kClassWeight[3] = {205, 192, 154};  // in 1 / 256; vectors of the last class cost nothing
 
+// A rhombus of vectors. To each side it reaches about as many samples as the picture is wide in macroblocks.
+// Common widths have steps of their own.
 void make_coarse_grid(std::pmr::vector<MotionVector>& grid, int width) {
   const int units = std::max(width >> 4, 1);
   int step = std::max((2 * units + 1) / 12, 1);
@@ -24,6 +26,7 @@ void make_coarse_grid(std::pmr::vector<MotionVector>& grid, int width) {
     columns = 6;
     step = 8;
   } else if (width == 1920) {
+    columns = 7;
     step = 16;
   }
   const auto add = [&](int x, int y) { grid.push_back({static_cast<int16_t>(x), static_cast<int16_t>(y)}); };

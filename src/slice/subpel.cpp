@@ -156,7 +156,7 @@ class Refinement {
       }
       uint32_t distortion = sads[i];
       if (mb_.on.hadamard) {
-        // Only what is not clearly worse by its SAD is worth a transform.
+        // Only what is hardly worse than the lowest SAD, if at all, is worth a transform.
         if (sads[i] * (mb_.on.trial_coding ? 61 : 63) / 64 >= lowest_sad_) continue;
         lowest_sad_ = std::min(lowest_sad_, sads[i]);
         distortion = weighted ? mb_.metric->strided[width_](source_, block, 16, 16, height_)

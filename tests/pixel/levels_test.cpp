@@ -60,18 +60,19 @@ class Transcript {
   void measure_blocks(int width, int height) {
     Samples a = window(width, height, {0, 0, 3, 0}), b = window(width, height), c = window(width, height);
     const int w = width >> 3;
-    for (const BlockMetric<Pixel>* metric : {&k_.sad, &k_.ssd, &k_.satd}) {
+    const BlockMetric<Pixel>* const metrics[] = {&k_.sad, &k_.ssd, &k_.satd};
+    for (const BlockMetric<Pixel>* metric : metrics) {
       const char* name = metric == &k_.sad ? "sad" : metric == &k_.ssd ? "ssd" : "satd";
       note(name, width, height,
            {metric->strided[w](a.origin(), b.origin(), a.stride(), b.stride(), height),
             metric->averaged[w](a.origin(), b.origin(), c.origin(), a.stride(), b.stride(), height)});
-      Samples source = window(16, height);
-      const Pixel* const four[4] = {b.origin(), c.origin(), c.origin(), b.origin()};
-      uint32_t sums[4];
-      metric->four[w](sums, source.origin(), four, b.stride(), height);
-      note(name, width, height, {sums[0], sums[1], sums[2], sums[3]});
       if (width == height) note(name, width, height, {metric->packed[w](b.origin(), c.origin())});
     }
+    Samples source = window(16, height);
+    const Pixel* const four[4] = {b.origin(), c.origin(), c.origin(), b.origin()};
+    uint32_t sums[4];
+    k_.sad.four[w](sums, source.origin(), four, b.stride(), height);
+    note("sad of four", width, height, {sums[0], sums[1], sums[2], sums[3]});
   }
 
   void combine_blocks(int width, int height) {

@@ -54,10 +54,6 @@ void check_metrics(const PixelKernels<Pixel>& kernels, int max) {
           const int w = width >> 3;
           EXPECT_EQ(reference(b), metric.strided[w](a.origin(), b.origin(), 16, 16, height));
           EXPECT_EQ(reference(mean), metric.averaged[w](a.origin(), b.origin(), c.origin(), 16, 16, height));
-          const Pixel* const four[4] = {c.origin(), b.origin(), mean.origin(), a.origin()};
-          std::array<uint32_t, 4> results;
-          metric.four[w](results.data(), a.origin(), four, 16, height);
-          EXPECT_EQ((std::array<uint32_t, 4>{reference(c), reference(b), reference(mean), 0}), results);
         };
         const auto sum_of = [&](auto f) {
           return [&, f](Window<Pixel>& other) {
@@ -68,7 +64,12 @@ void check_metrics(const PixelKernels<Pixel>& kernels, int max) {
             return sum;
           };
         };
-        expect(kernels.sad, sum_of([](int d) { return std::abs(d); }));
+        const auto sad = sum_of([](int d) { return std::abs(d); });
+        expect(kernels.sad, sad);
+        const Pixel* const four[4] = {c.origin(), b.origin(), mean.origin(), a.origin()};
+        std::array<uint32_t, 4> results;
+        kernels.sad.four[width >> 3](results.data(), a.origin(), four, 16, height);
+        EXPECT_EQ((std::array<uint32_t, 4>{sad(c), sad(b), sad(mean), 0}), results);
         expect(kernels.ssd, sum_of([](int d) { return d * d; }));
         expect(kernels.satd, [&](Window<Pixel>& other) {
           return satd_by_matrices(a.origin(), other.origin(), 16, width, height);
