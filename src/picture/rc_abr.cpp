@@ -372,7 +372,10 @@ void ABR_RC::UpdateModel(const EncPicture& picture, double bits, int32_t qp) {
   // such a cost they would look so dear that the scales of the following scenes lost half of the rate.
   const double own_cost = std::max<double>(cost_, kEmptyShare * type_cost_avg_[type].value);
   const double cost = intra || !IsCbr() ? own_cost : cost_avg_.value;
-  qnorm_bits_ += bits * qscale / (Complexity06(cost) * scale * std::min(i_mod_, 1.0));
+  // Only bits of macroblocks count: slice headers don't shrink with the scale, so in still scenes they would
+  // raise it ever more, up to the highest QP with most of the rate unspent.
+  const double mb_bits = sums_.residual_bits + sums_.header_bits;
+  qnorm_bits_ += mb_bits * qscale / (Complexity06(cost) * scale * std::min(i_mod_, 1.0));
   rate_factor_ = (total_target_bits_ + 1) / (qnorm_bits_ + 1);
 
   if (type <= kPictureP) type_avg_[type].add(bits_at_1, kAverageWindow);

@@ -169,6 +169,7 @@ class PlanSearch {
     double factor = 0, ratio = 0;
     bool hrd_totals = false;
   };
+  static constexpr double kNear = 0.1;  // of the target
   enum class Step { kAgain, kAdjust, kConverged, kStopped };
 
   void Try() {
@@ -194,6 +195,8 @@ class PlanSearch {
   double previous_factor_ = 0, previous_total_ = 0;
   bool hrd_totals_ = false, converged_ = false, overshoot_ = false, check_overshoot_ = false;
   Candidate near_, best_;  // factor 0: there is none
+  // Whether the near plan also takes about the target when it goes through the buffer.
+  bool near_keeps_buffer_ = false;
   int boosts_ = 0, steps_ = 0, brackets_ = 0, near_trials_ = 0, stalls_ = 0;
   double stalled_factor_ = 0;
 };
@@ -207,7 +210,7 @@ double PlanSearch::SearchPlan(double initial_total, double factor) {
     Step step = Step::kAdjust;
     if (near_.factor > 0) {
       step = Compare();
-    } else if (std::abs(ratio_ - 1) < 0.1) {
+    } else if (std::abs(ratio_ - 1) < kNear) {
       ComeNear();
       continue;
     }
@@ -240,6 +243,7 @@ PlanSearch::Step PlanSearch::Compare() {
   if (best_.factor == 0 || std::abs(ratio_ - 1) < std::abs(best_.ratio - 1))
     best_ = {factor_, ratio_, hrd_totals_};
   if (++near_trials_ == 1) {
+    near_keeps_buffer_ = std::abs(ratio_ - 1) < kNear;
     // What the plan would take if nothing were spent before the buffer is full.
     const bool mode = std::exchange(plan_.plan_hrd_mode_, false);
     plan_.Trial(factor_, false, scales_);
@@ -309,7 +313,9 @@ double PlanSearch::FinishConverged() {
 // Goes back to the best trial.
 double PlanSearch::FinishStopped() {
   Candidate result = best_.factor > 0 ? best_ : Candidate{factor_, best_.ratio, hrd_totals_};
-  if (!cbr_ && near_.factor > 0 && best_.ratio > near_.ratio) result = near_;
+  // A plain sum says nothing if the buffer takes away a good part of it, as from scenes of noise: a quarter
+  // of the rate would stay unspent.
+  if (!cbr_ && near_keeps_buffer_ && best_.ratio > near_.ratio) result = near_;
   const bool good = best_.factor > 0 && std::abs(best_.ratio - 1) < 0.05;
   factor_ = result.factor;
   hrd_totals_ = result.hrd_totals;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <string>
 
+#include "stream/clips.h"
 #include "stream/decoder.h"
 #include "stream/work_folder.h"
 
@@ -31,7 +32,7 @@ Quality compare(const std::string& clip, const std::string& decoded) {
 }
 
 struct Case {
-  std::string name, clip, options;
+  std::string name, clip, options;  // clip: a command that prints it
   int passes;
   size_t most_bytes;
   Quality least;
@@ -39,7 +40,7 @@ struct Case {
   friend std::ostream& operator<<(std::ostream& out, const Case& c) { return out << c.name; }
 };
 
-const std::string kTwentyTiles = "tiles 352x288 20", kTenSeconds = "tiles 176x144 250";
+const std::string kTwentyTiles = MAKE_CLIP " tiles 352x288 20", kTenSeconds = MAKE_CLIP " tiles 176x144 250";
 const std::string kCbr =
     " --set bit_rate_mode=0 --set vbv_buffer_units=1 --set bit_rate_buffer_size=307200"
     " --set vbv_buffer_fullness=30720 --set vbv_buffer_fullness_trg=307200";
@@ -49,9 +50,9 @@ const Case kCases[] = {
     {"Level9", kTwentyTiles, "--qp 27 --performance 9", 1, 105500, {39.4, 36.0}},
     {"Level12", kTwentyTiles, "--qp 27 --performance 12", 1, 102000, {39.55, 36.1}},
     {"Level15", kTwentyTiles, "--qp 27 --performance 15", 1, 87400, {39.95, 36.5}},
-    {"Grain", "grain 352x288 20", "--qp 27 --performance 9", 1, 74700, {35.3, 34.35}},
+    {"Grain", MAKE_CLIP " grain 352x288 20", "--qp 27 --performance 9", 1, 74700, {35.3, 34.35}},
     {"AdaptiveQuantisers",
-     "patch 352x288 20",
+     MAKE_CLIP " patch 352x288 20",
      "--qp 27 --performance 9 --set adaptive_quant_strength=80,80,80",
      1,
      208000,
@@ -60,6 +61,13 @@ const Case kCases[] = {
     {"Cbr", kTenSeconds, "--bitrate 300k" + kCbr, 1, 405000, {38.3, 35.2}},
     {"Vbr", kTenSeconds, "--bitrate 300k", 1, 394000, {38.4, 35.1}},
     {"TwoPasses", kTenSeconds, "--bitrate 300k", 2, 383000, {38.3, 35.1}},
+    // Pictures that many others copy have to be better than these.
+    {"TwoPassesFromAStillScene",
+     draw_scenes({"still 100", "motion 150"}, "176x144"),
+     "--bitrate 100k",
+     2,
+     129000,
+     {40.8, 37.2}},
 };
 
 class Compression : public testing::TestWithParam<Case> {};
@@ -69,9 +77,9 @@ TEST_P(Compression, IsAsGoodAsEver) {
   const std::string encode = "timeout 300 " H264ENC " " + c.options + " clip.y4m stream.264";
   const WorkFolder folder;
   std::string output;
-  ASSERT_TRUE(folder.run(MAKE_CLIP " " + c.clip + " >clip.y4m && " +
-                             (c.passes == 1 ? encode : encode + " --pass 1 && " + encode + " --pass 2"),
-                         output))
+  ASSERT_TRUE(folder.run(
+      c.clip + " >clip.y4m && " + (c.passes == 1 ? encode : encode + " --pass 1 && " + encode + " --pass 2"),
+      output))
       << output;
   ASSERT_TRUE(decode(folder));
   const Quality quality = compare(folder.read("clip.y4m"), folder.read("decoded.yuv"));

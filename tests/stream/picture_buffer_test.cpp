@@ -230,6 +230,7 @@ struct LongRun : Named {
   size_t pictures;
   std::vector<std::string> passes;
   double below, above;  // by how much the average may miss the rate, in percent
+  int rate = 256;       // in kbit/s
 };
 
 class AverageRate : public testing::TestWithParam<LongRun> {};
@@ -239,12 +240,13 @@ TEST_P(AverageRate, IsKeptWithTheBuffer) {
   const Clip clip = {"112x96", {"still 250", "motion 430", "cuts 200", "noise 20", "fade 100"}};
   std::vector<std::string> options;
   for (const std::string& pass : run.passes)
-    options.push_back("--performance 3 --bitrate 256k --set vbv_buffer_units=1 " + run.options + pass);
+    options.push_back("--performance 3 --bitrate " + std::to_string(run.rate) +
+                      "k --set vbv_buffer_units=1 " + run.options + pass);
   const CodedStream coded = code(clip, options);
   expect_kept_buffer(coded, run.pictures);
   const BufferRun buffer = run_buffer(coded.units);
   expect_true_fullness(coded, buffer.fullness);
-  const double percent = buffer.average_rate / 2560;
+  const double percent = buffer.average_rate / (10 * run.rate);
   EXPECT_GE(percent, 100 - run.below);
   EXPECT_LE(percent, 100 + run.above);
 }
@@ -257,6 +259,9 @@ const std::string kConstant =
 const std::string kVariable =
     "--set bit_rate_mode=2 --set max_bit_rate=512000 --set bit_rate_buffer_size=512000"
     " --set vbv_buffer_fullness=51200 --set vbv_buffer_fullness_trg=512000 ";
+// A plan that leaves out the buffer gives a third of these bits to the noise.
+const std::string kNoiseInPlan =
+    "--set bit_rate_mode=2 --set max_bit_rate=800000 --set bit_rate_buffer_size=800000 ";
 const std::string kFields = "--structure 1 ";
 
 INSTANTIATE_TEST_SUITE_P(
@@ -266,7 +271,8 @@ INSTANTIATE_TEST_SUITE_P(
                     LongRun{"ConstantTwice", kConstant, 1000, {"--pass 1", "--pass 2"}, 2, 2},
                     LongRun{"Variable", kVariable, 1000, {""}, 3, 3},
                     LongRun{"VariableFields", kVariable + kFields, 2000, {""}, 3, 3},
-                    LongRun{"TwoPasses", kVariable, 1000, {"--pass 1", "--pass 2"}, 2, 2}),
+                    LongRun{"TwoPasses", kVariable, 1000, {"--pass 1", "--pass 2"}, 2, 2},
+                    LongRun{"TwoPassesWithNoise", kNoiseInPlan, 1000, {"--pass 1", "--pass 2"}, 4, 4, 400}),
     [](const auto& info) { return info.param.name; });
 
 }  // namespace

@@ -150,11 +150,13 @@ TEST(Rates, AreKeptOverAMinute) {
   EXPECT_NEAR(code({"motion 1500"}, options, true).rate(), 150'000, 3000);
 }
 
-// The look-ahead finds no cost in a still scene, but its second fields take bits.
-TEST(Rates, OfFieldsRecoverFromStillScenes) {
-  const std::string options = "--bitrate 300k --structure 1 --set level_id=30" + kFast;
-  const Stream stream = code({"still 300", "fields 600"}, options);
-  EXPECT_NEAR(2 * stream.rate(), 300'000, 15'000);
+// The look-ahead finds no cost in a still scene, but its slice headers and second fields take bits.
+TEST(Rates, RecoverFromStillScenes) {
+  const std::string level = " --set level_id=30" + kFast;
+  const Stream frames = code({"still 300", "motion 600"}, "--bitrate 75k" + level);
+  EXPECT_NEAR(frames.rate(), 75'000, 7'500);
+  const Stream fields = code({"still 300", "fields 600"}, "--bitrate 300k --structure 1" + level);
+  EXPECT_NEAR(2 * fields.rate(), 300'000, 15'000);
 }
 
 // Quantisers are chosen before the sizes of the pictures in flight are known.
@@ -173,7 +175,7 @@ TEST(Rates, OfASecondPassGoWhereTheyAreNeeded) {
     return std::accumulate(stream.pictures.begin() + 200, stream.pictures.end(), size_t{0},
                            [](size_t sum, const TracedUnit& picture) { return sum + picture.size; });
   };
-  const std::vector<std::string> scenes = {"still 200", "cuts 200"};
+  const std::vector<std::string> scenes = {"still 200", "tiles 200"};
   const std::string options = "--bitrate 100k" + kFast;
   const Stream once = code(scenes, options), twice = code(scenes, options, true);
   ASSERT_EQ(once.pictures.size(), 400u);
