@@ -143,7 +143,11 @@ typedef struct FramePicStruct {
 enum {
   H264OUT_EXTERNAL_STREAM = 1, /* a piece of a coded stream; `mode` says what happens to it */
   /* A coded access unit that takes the place of this frame; `mode` is 0. Only the intra formats of cameras
-     take it: the types P2_INTRA, RP2027_INTRA, XAVC_INTRA and AVC_INTRA (video_types.h). */
+     take it: the types P2_INTRA, RP2027_INTRA, XAVC_INTRA and AVC_INTRA (video_types.h). It is one IDR
+     picture with the size, chroma format, bit depth and entropy coding of the stream, and begins with a start
+     code of four bytes. If it has SEI messages, the first is the time code of the P2_INTRA types. It is
+     mostly written without its parameter sets, so those of the stream must do for it. What can't be used is
+     refused, and err_printf says why. */
   H264OUT_EXTERNAL_ACCESS_UNIT = 9
 };
 

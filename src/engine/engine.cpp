@@ -168,9 +168,13 @@ bool CVideoEncoderAVC::IsOwnThread() const {
 CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& request) {
   if (!run_) return kNotRunning;
   if (IsOwnThread() || run_->failed()) return kRefused;
-  if (request.given_access_unit &&
-      !is_usable_access_unit({request.given_access_unit, request.given_size}, *run_->params))
-    return kRefused;
+  if (request.given_access_unit != nullptr) {
+    const std::span unit(request.given_access_unit, request.given_size);
+    if (const char* reason = find_unusable(unit, *run_->params, memory_)) {
+      host_.err_printf("H.264/AVC Error: The access unit can't be used: %s.", reason);
+      return kRefused;
+    }
+  }
   if (!end_stream()) return kRefused;
   run_->frames_put = true;
   run_->reporter.count_received(1);

@@ -10,6 +10,7 @@
 #include "bitstream/nal.h"
 #include "bitstream/parameter_sets.h"
 #include "bitstream/timecode.h"
+#include "engine/given_unit_headers.h"
 #include "settings/video_types.h"
 
 namespace h264out {
@@ -39,6 +40,18 @@ bool next_unit(std::span<const uint8_t>& data, Unit& unit) {
   unit = {data.first(end), begin + 3};
   data = data.subspan(end);
   return true;
+}
+
+// The data, and what follows a delimiter in front, have long start codes.
+bool begins_as_expected(std::span<const uint8_t> data) {
+  constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
+  constexpr size_t kDelimiterSize = sizeof(kStartCode) + 2;
+  const auto has_start_code = [&](size_t at) {
+    return data.size() > at + sizeof(kStartCode) && std::equal(std::begin(kStartCode), std::end(kStartCode),
+                                                               data.begin() + static_cast<ptrdiff_t>(at));
+  };
+  if (!has_start_code(0)) return false;
+  return (data[sizeof(kStartCode)] & 31) != kNalAccessUnitDelimiter || has_start_code(kDelimiterSize);
 }
 
 // The message that carries the format's time code: user data of this size, which begins with the format's
@@ -145,26 +158,38 @@ std::span<const uint8_t> part_of(const EncPicture& picture) {
 
 }  // namespace
 
-bool is_usable_access_unit(std::span<const uint8_t> data, const CodingParams& params) {
+const char* find_unusable(std::span<const uint8_t> data, const CodingParams& params,
+                          std::pmr::memory_resource* memory) {
   // Pictures that refer to others could not refer to this one.
-  if (!video_type_has(params.settings.VideoType, kTypeAllIntra)) return false;
+  if (!video_type_has(params.settings.VideoType, kTypeAllIntra))
+    return "the video type of this stream takes none";
+  if (!begins_as_expected(data)) return "it doesn't begin with a start code of four bytes";
+  GivenUnitHeaders headers(params, memory);
+  const int expected = params.seq.field_pic_coding ? 2 : 1;
   int pictures = 0, messages = 0;
-  bool in_slices = false;
+  bool first = true, in_slices = false;
   Unit unit;
   while (next_unit(data, unit)) {
-    if (unit.header >= unit.bytes.size()) return false;
+    if (unit.header >= unit.bytes.size()) return "a NAL unit is empty";
     if (unit.is_slice()) {
       pictures += !in_slices;
     } else if (unit.type() == kNalSei) {
       messages = in_slices ? 1 : messages + 1;
-      if (messages == 1 && !has_time_code(unit)) return false;
-    } else if (unit.type() == kNalSlice || (in_slices && unit.type() != kNalAccessUnitDelimiter)) {
-      return false;
+      if (messages == 1 && !has_time_code(unit)) return "its first SEI message is not that of the time code";
+    } else if (unit.type() == kNalAccessUnitDelimiter) {
+      if (!first && !(in_slices && pictures < expected)) return "it has more than one access unit delimiter";
+      messages = 0;
+    } else if (unit.type() == kNalSlice) {
+      return "not all of its slices are those of an IDR picture";
+    } else if (in_slices) {
+      return "other NAL units follow its slices";
     }
-    if (unit.type() == kNalAccessUnitDelimiter) messages = 0;
+    if (const char* reason = headers.take(unit.bytes.subspan(unit.header))) return reason;
     in_slices = unit.is_slice();
+    first = false;
   }
-  return pictures == (params.seq.field_pic_coding ? 2 : 1);
+  if (pictures == expected) return nullptr;
+  return expected == 2 ? "it doesn't hold two fields" : "it doesn't hold one picture";
 }
 
 PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out,

@@ -12,8 +12,10 @@ namespace h264out {
 // The host may give a coded access unit of a camera format in place of a frame: an intra picture, as this
 // encoder writes it for that format. With fields, it gives the units of both.
 
-// Whether the data has that layout. What has not is refused when the host gives it.
-bool is_usable_access_unit(std::span<const uint8_t> data, const CodingParams& params);
+// Why the data can't take the place of a picture in this stream, or null if it can. What can't is refused
+// when the host gives it. Headers are read, slice data is not.
+const char* find_unusable(std::span<const uint8_t> data, const CodingParams& params,
+                          std::pmr::memory_resource* memory);
 
 // Writes the unit of a picture with parameter sets, identifier and time code that fit into this stream.
 PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out,

@@ -1,6 +1,8 @@
 // A host gives coded access units of a camera format back in place of frames.
 #include <algorithm>
+#include <cstdarg>
 #include <random>
+#include <string>
 
 #include "recording_stream.h"
 #include "small_pictures.h"
@@ -12,15 +14,33 @@ constexpr int32_t kWidth = 1280, kHeight = 720;
 
 using Bytes = std::vector<uint8_t>;
 
+std::string complaints;
+void keep_complaint(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  char text[300];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  complaints += text;
+}
+HostFunction listening_host(const char* name) {
+  return std::strcmp(name, "err_printf") == 0 ? reinterpret_cast<HostFunction>(keep_complaint)
+                                              : silent_host(name);
+}
+
+EncoderSettings settings_of(int32_t type, int32_t width = kWidth, int32_t height = kHeight) {
+  EncoderSettings settings;
+  EXPECT_NE(h264OutVideoDefaultSettings(type, width, height, 59.94, H264OUT_PROGRESSIVE, silent_host,
+                                        &settings, nullptr),
+            H264OUT_ERROR);
+  settings.num_parallel_pics = 3;
+  return settings;
+}
+
 class CameraSession {
  public:
-  CameraSession() {
-    EncoderSettings settings;
-    EXPECT_NE(h264OutVideoDefaultSettings(H264OUT_TYPE_P2_INTRA_100, kWidth, kHeight, 59.94,
-                                          H264OUT_PROGRESSIVE, silent_host, &settings, nullptr),
-              H264OUT_ERROR);
-    settings.num_parallel_pics = 3;
-    encoder_ = make_encoder(settings);
+  explicit CameraSession(const EncoderSettings& settings = settings_of(H264OUT_TYPE_P2_INTRA_100))
+      : encoder_(h264OutVideoNew(listening_host, &settings), h264OutVideoFree) {
     EXPECT_EQ(h264OutVideoInit(encoder_.get(), &stream, 0, nullptr), H264OUT_OK);
   }
 
@@ -32,6 +52,14 @@ class CameraSession {
     return SmallPicture(0, 0).put(encoder_.get(), H264OUT_FRAME_EXTERNAL_DATA, records) == H264OUT_OK;
   }
 
+  bool put_stream(const Bytes& bytes, uint16_t mode) {
+    ExternalData data{H264OUT_EXTERNAL_STREAM, mode, static_cast<uint32_t>(bytes.size()), bytes.data(),
+                      nullptr};
+    void* const records[] = {&data};
+    return h264OutVideoPutFrame(encoder_.get(), nullptr, 0, 0, 0, 0, H264OUT_FRAME_EXTERNAL_DATA, records) ==
+           H264OUT_OK;
+  }
+
   std::vector<Bytes> done() {
     EXPECT_EQ(h264OutVideoDone(encoder_.get(), 0), H264OUT_OK);
     return stream.access_units();
@@ -40,7 +68,7 @@ class CameraSession {
   RecordingStream stream;
 
  private:
-  Encoder encoder_{nullptr, h264OutVideoFree};
+  Encoder encoder_;
 };
 
 std::vector<Bytes> pictures_of(const RecordingStream& stream) {
@@ -84,6 +112,110 @@ TEST(GivenAccessUnits, ThatAreEmptyOrOfAnUnknownKindLeaveTheFrameItsPlace) {
   EXPECT_TRUE(session.done() == plain.done());
 }
 
+TEST(GivenAccessUnits, TakeTurnsWithStreamsAndFrames) {
+  CameraSession source;
+  for (uint32_t scene = 0; scene < 3; ++scene) source.put(scene);
+  const std::vector<Bytes> units = source.done(), pictures = pictures_of(source.stream);
+  ASSERT_EQ(pictures.size(), 3u);
+
+  CameraSession session;
+  EXPECT_TRUE(session.put_stream(source.stream.bytes, H264OUT_STREAM_PASS));
+  EXPECT_TRUE(session.give(units[2]));
+  EXPECT_TRUE(session.put_stream(source.stream.bytes, H264OUT_STREAM_RECODE));
+  EXPECT_FALSE(session.give({0, 0, 1, 0x65}));  // the stream goes on
+  EXPECT_TRUE(session.put_stream(units[1], H264OUT_STREAM_RECODE));
+  session.put(100);
+  EXPECT_TRUE(session.give(units[0]));
+  EXPECT_TRUE(session.give(units[1]));
+  EXPECT_TRUE(session.put_stream(units[0], H264OUT_STREAM_PASS));
+  session.done();
+
+  const std::vector<Bytes> mixed = pictures_of(session.stream);
+  ASSERT_EQ(mixed.size(), 12u);
+  constexpr int kCodedAnew = -1;
+  const int expected[] = {0, 1, 2, 2, kCodedAnew, kCodedAnew, kCodedAnew, kCodedAnew, kCodedAnew, 0, 1, 0};
+  for (size_t i = 0; i < mixed.size(); ++i) {
+    const int source_picture = expected[i];
+    EXPECT_TRUE(source_picture == kCodedAnew || mixed[i] == pictures[static_cast<size_t>(source_picture)])
+        << i;
+  }
+}
+
+Bytes first_unit(const EncoderSettings& settings) {
+  CameraSession session(settings);
+  session.put(7);
+  return session.done().at(0);
+}
+
+Bytes without(const Bytes& unit, std::initializer_list<int> types) {
+  Bytes rest;
+  bool kept = true;
+  for (size_t i = 0; i < unit.size(); ++i) {
+    if (i + 4 < unit.size() && unit[i] == 0 && unit[i + 1] == 0 && unit[i + 2] == 0 && unit[i + 3] == 1)
+      kept = std::ranges::find(types, unit[i + 4] & 31) == types.end();
+    if (kept) rest.push_back(unit[i]);
+  }
+  return rest;
+}
+
+// A picture of our size as no camera writes it.
+Bytes foreign_unit(int32_t bit_depth, int32_t entropy_coding_mode) {
+  EncoderSettings settings = settings_of(H264OUT_TYPE_HIGH);
+  settings.profile_id = H264OUT_PROFILE_HIGH_422;
+  settings.chroma_format = H264OUT_CHROMA_422;
+  settings.bit_depth_luma = settings.bit_depth_chroma = bit_depth;
+  settings.entropy_coding_mode = entropy_coding_mode;
+  return without(first_unit(settings), {6});
+}
+
+TEST(GivenAccessUnits, MustFitIntoTheStream) {
+  const Bytes own = first_unit(settings_of(H264OUT_TYPE_P2_INTRA_100));
+  Bytes cut = without(first_unit(settings_of(H264OUT_TYPE_BASELINE, 176, 144)), {6});
+  cut.resize(cut.size() / 2);
+  Bytes two = own;
+  two.insert(two.end(), own.begin(), own.end());
+
+  const struct {
+    const char* reason;  // null: the unit is accepted
+    Bytes unit;
+  } cases[] = {
+      {nullptr, own},
+      {nullptr, without(own, {7, 8, 9, 12})},
+      {nullptr, without(own, {6})},
+      {nullptr, first_unit(settings_of(H264OUT_TYPE_P2_INTRA_200))},
+      {"another size", first_unit(settings_of(H264OUT_TYPE_P2_INTRA_100, 1920, 1080))},
+      {"chroma format", first_unit(settings_of(H264OUT_TYPE_P2_INTRA_50, 960, 720))},
+      {"chroma format", cut},
+      {"bit depth", foreign_unit(8, 0)},
+      {"entropy coding", foreign_unit(10, 1)},
+      {"can't be read with the parameter sets", foreign_unit(10, 0)},
+      {"start code", {0, 0, 1, 0x65}},
+      {"slice header", {0, 0, 0, 1, 0x65}},
+      {"more than one access unit delimiter", two},
+      {"hold one picture", without(own, {5})},
+  };
+  CameraSession session;
+  RecordingStream accepted;
+  for (const auto& [reason, unit] : cases) {
+    complaints.clear();
+    EXPECT_EQ(session.give(unit), reason == nullptr) << complaints;
+    if (reason != nullptr) {
+      EXPECT_NE(complaints.find(reason), std::string::npos) << complaints;
+      continue;
+    }
+    const bool has_sets = without(unit, {7}) != unit;
+    const Bytes& whole = has_sets ? unit : own;
+    accepted.bytes.insert(accepted.bytes.end(), whole.begin(), whole.end());
+  }
+  session.done();
+  EXPECT_TRUE(pictures_of(session.stream) == pictures_of(accepted));
+
+  CameraSession other(quick_settings());
+  complaints.clear();
+  EXPECT_FALSE(other.give(own));
+  EXPECT_NE(complaints.find("video type of this stream takes none"), std::string::npos) << complaints;
+}
+
 TEST(GivenAccessUnits, ThatAreDamagedAreRefusedOrDelivered) {
   CameraSession session;
   CameraSession source;
@@ -91,7 +223,7 @@ TEST(GivenAccessUnits, ThatAreDamagedAreRefusedOrDelivered) {
   const Bytes whole = source.done().at(0);
 
   // Little is left of each NAL unit, and any byte of them may be wrong.
-  const uint8_t start_code[] = {0, 0, 1};
+  const uint8_t start_code[] = {0, 0, 0, 1};
   std::minstd_rand random(1);
   size_t accepted = 0;
   constexpr size_t kTrials = 300;
@@ -101,7 +233,7 @@ TEST(GivenAccessUnits, ThatAreDamagedAreRefusedOrDelivered) {
       return std::search(from, whole.end(), std::begin(start_code), std::end(start_code));
     };
     for (auto begin = next_unit(whole.begin()); begin != whole.end();) {
-      const auto end = next_unit(begin + 3);
+      const auto end = next_unit(begin + 4);
       const auto kept = static_cast<ptrdiff_t>(random() % 12 == 0 ? random() % 12 : 490 + random() % 200);
       unit.insert(unit.end(), begin, begin + std::min(end - begin, kept));
       if (random() % 12 == 0 && !unit.empty())

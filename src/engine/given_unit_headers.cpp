@@ -1,0 +1,95 @@
+#include "engine/given_unit_headers.h"
+
+#include <algorithm>
+#include <array>
+
+#include "bitstream/parameter_sets.h"
+#include "reader/slice_header_reader.h"
+
+namespace h264out {
+namespace {
+
+// More than the header of an intra slice can take.
+constexpr size_t kMaxSliceHeader = 256;
+
+// The stream's own sets, by the way that they take to a decoder.
+ParameterSets sets_of(const CodingParams& params, std::pmr::memory_resource* memory) {
+  ParameterSets sets(memory);
+  BitWriter scratch(memory), out(memory);
+  std::pmr::vector<uint8_t> rbsp(memory);
+  const auto payload = [&]() -> std::span<const uint8_t> {
+    rbsp.clear();
+    unescape_nal_unit(out.bytes(), rbsp);
+    bits_reset(out);
+    return rbsp;
+  };
+  write_sps(scratch, out, params.seq, false);
+  sets.take_seq_params(payload());
+  for (const PicParams& pic : params.pic_params) {
+    write_pps(scratch, out, params.seq, pic, false);
+    sets.take_pic_params(payload());
+  }
+  return sets;
+}
+
+// Columns and rows of macroblocks, and the samples cropped at each side.
+std::array<int32_t, 6> size_of(const SeqParams& seq) {
+  const int32_t field_lines = seq.frame_mbs_only_flag ? 1 : 2;
+  const int32_t unit_x = seq.chroma_format_idc == 1 || seq.chroma_format_idc == 2 ? 2 : 1;
+  const int32_t unit_y = (seq.chroma_format_idc == 1 ? 2 : 1) * field_lines;
+  return {seq.pic_width_in_mbs_minus1 + 1,     (seq.pic_height_in_map_units_minus1 + 1) * field_lines,
+          unit_x * seq.frame_crop_left_offset, unit_x * seq.frame_crop_right_offset,
+          unit_y * seq.frame_crop_top_offset,  unit_y * seq.frame_crop_bottom_offset};
+}
+
+const char* find_difference(const StreamSlice& given, const CodingParams& stream) {
+  const SeqParams &a = *given.seq, &b = stream.seq;
+  if (a.chroma_format_idc != b.chroma_format_idc) return "its chroma format is not that of the stream";
+  if (size_of(a) != size_of(b)) return "its pictures have another size than those of the stream";
+  if (a.bit_depth_luma_minus8 != b.bit_depth_luma_minus8 ||
+      a.bit_depth_chroma_minus8 != b.bit_depth_chroma_minus8)
+    return "its bit depth is not that of the stream";
+  if (given.pic->entropy_coding_mode_flag != stream.pic_params[0].entropy_coding_mode_flag)
+    return "its entropy coding is not that of the stream";
+  return nullptr;
+}
+
+}  // namespace
+
+GivenUnitHeaders::GivenUnitHeaders(const CodingParams& params, std::pmr::memory_resource* memory)
+    : params_(params),
+      stream_(sets_of(params, memory)),
+      given_(stream_),
+      slice_{.nal = {}, .rbsp = std::pmr::vector<uint8_t>(memory)},
+      slice_in_stream_{.nal = {}, .rbsp = std::pmr::vector<uint8_t>(memory)} {}
+
+const char* GivenUnitHeaders::take(std::span<const uint8_t> unit) {
+  const int type = unit[0] & 31;
+  if (type == kNalIdrSlice) return take_slice(unit);
+  if (type != kNalSps && type != kNalPps) return nullptr;
+  slice_.rbsp.clear();
+  unescape_nal_unit(unit, slice_.rbsp);
+  return type == kNalSps ? given_.take_seq_params(slice_.rbsp) : given_.take_pic_params(slice_.rbsp);
+}
+
+const char* GivenUnitHeaders::take_slice(std::span<const uint8_t> unit) {
+  for (StreamSlice* slice : {&slice_, &slice_in_stream_}) {
+    slice->nal = {.ref_idc = static_cast<uint8_t>(unit[0] >> 5 & 3), .type = kNalIdrSlice};
+    slice->rbsp.clear();
+    unescape_nal_unit(unit.first(std::min(unit.size(), kMaxSliceHeader)), slice->rbsp);
+  }
+  const bool forbidden_zero_bit = (unit[0] & 0x80) != 0;
+  if (const char* reason = read_slice_header(slice_, given_)) return reason;
+  if (forbidden_zero_bit || slice_.header.slice_type != kSliceI) return "a slice header is damaged";
+  if (const char* difference = find_difference(slice_, params_)) return difference;
+
+  // With other sets, the same bits may just as well read as another header.
+  const bool readable = read_slice_header(slice_in_stream_, stream_) == nullptr;
+  const SliceHeaderFields &a = slice_.header, &b = slice_in_stream_.header;
+  return readable && a.idr_pic_id == b.idr_pic_id && a.slice_qp_delta == b.slice_qp_delta &&
+                 slice_.data_begin == slice_in_stream_.data_begin
+             ? nullptr
+             : "its slices can't be read with the parameter sets of the stream";
+}
+
+}  // namespace h264out
