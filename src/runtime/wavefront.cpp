@@ -12,8 +12,9 @@ struct RowAbandoned {};
 
 // A row that sleeps holds up all rows below it, and they fall asleep in turn. So a row that must wait first
 // looks again for some 300 us; if it has to sleep after all, it lets a few more macroblocks pass than it
-// needs.
+// needs. Where the row above sleeps itself, there is nothing to look for so soon.
 constexpr int kLooksBeforeSleep = 16000;
+constexpr int kLooksAtSleeper = 200;
 
 // How often a wide row tells its progress: each time, a cache line has to travel between two processors.
 constexpr int kAnnouncements = 40;
@@ -82,7 +83,8 @@ void WavefrontRow::wait(int32_t column) {
   const int32_t needed = std::min(column + 2, end);
   int32_t finished;
   for (int looks = 0; (finished = above_->finished_) < needed; ++looks) {
-    if (looks == kLooksBeforeSleep) above_->sleep_until(std::min(needed + end / 16, end));
+    if (looks >= kLooksBeforeSleep || (looks >= kLooksAtSleeper && above_->sleeps()))
+      above_->sleep_until(std::min(needed + end / 16, end));
     __builtin_ia32_pause();
   }
   clear_columns_ = finished == end ? end : finished - 1;

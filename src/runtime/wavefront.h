@@ -43,6 +43,7 @@ class WavefrontRow {
   void wait(int32_t column);
   void announce(int32_t finished);
   void sleep_until(int32_t finished);  // called by the row below
+  bool sleeps() const { return above_ && above_->awaited_ != INT32_MAX; }
 
   int32_t index_ = 0, first_column_ = 0, end_column_ = 0, first_cell_ = 0;
   int32_t clear_columns_ = 0;      // known to have finished upper neighbours
