@@ -15,7 +15,10 @@ struct Block {
   const Pixel* samples;
   ptrdiff_t stride;
 
-  Narrow<Pixel> rows(int y, int step) const { return load<W>(samples + y * stride, step * stride); }
+  template <int kRows = 16 / W>
+  Narrow<Pixel> rows(int y, int step) const {
+    return load<W, kRows>(samples + y * stride, step * stride);
+  }
 };
 
 // The rounded average of two blocks.
@@ -23,13 +26,16 @@ template <int W, typename Pixel>
 struct AverageBlock {
   Block<W, Pixel> a, b;
 
-  Narrow<Pixel> rows(int y, int step) const { return average(a.rows(y, step), b.rows(y, step)); }
+  template <int kRows = 16 / W>
+  Narrow<Pixel> rows(int y, int step) const {
+    return average(a.template rows<kRows>(y, step), b.template rows<kRows>(y, step));
+  }
 };
 
 struct Sad {
   template <int W, typename Pixel, typename Other>
   static uint32_t measure(const Block<W, Pixel>& a, const Other& b, int height) {
-    LaneSum sum;
+    DifferenceSum<Pixel> sum;
     constexpr int kStep = 16 / W;
     for (int y = 0; y < height; y += 4) {
 #pragma GCC unroll 4
@@ -50,23 +56,26 @@ struct Ssd {
 
 struct Satd {
   template <int W, typename Pixel, typename Other>
-  static uint32_t measure(const Block<W, Pixel>& a, const Other& b, int height) {
+  H264OUT_INLINE static uint32_t measure(const Block<W, Pixel>& a, const Other& b, int height) {
     constexpr int kTiles = 16 / W;  // 4x4 tiles above one another, which fill the lanes
     LaneSum sum;
     int y = 0;
-    for (; y + 4 * kTiles <= height; y += 4 * kTiles) add_tiles(sum, a, b, y, 4);
-
-    LaneSum repeated;  // a row of tiles that can't fill the lanes is measured kTiles times
-    for (; y < height; y += 4) add_tiles(repeated, a, b, y, 0);
-    return sum.total() + repeated.left() * 2 / kTiles;
+    for (; y + 4 * kTiles <= height; y += 4 * kTiles) add_tiles<kTiles>(sum, a, b, y);
+    if constexpr (kTiles > 2) {
+      for (; y + 8 <= height; y += 8) add_tiles<2>(sum, a, b, y);
+    }
+    if constexpr (kTiles > 1) {
+      if (y < height) add_tiles<1>(sum, a, b, y);
+    }
+    return sum.total();
   }
 
  private:
-  template <int W, typename Pixel, typename Other>
-  H264OUT_INLINE static void add_tiles(LaneSum& sum, const Block<W, Pixel>& a, const Other& b, int y,
-                                       int step) {
+  template <int kTiles, int W, typename Pixel, typename Other>
+  H264OUT_INLINE static void add_tiles(LaneSum& sum, const Block<W, Pixel>& a, const Other& b, int y) {
     I16 rows[4];
-    for (int i = 0; i < 4; ++i) rows[i] = to_i16(a.rows(y + i, step)) - to_i16(b.rows(y + i, step));
+    for (int i = 0; i < 4; ++i)
+      rows[i] = to_i16(a.template rows<kTiles>(y + i, 4)) - to_i16(b.template rows<kTiles>(y + i, 4));
     forward_1d(rows);
     transpose4(rows);
     // The second pass; |a + b| + |a - b| is twice the larger magnitude.
@@ -111,7 +120,7 @@ uint32_t measure_averaged(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrd
 template <int W, typename Pixel>
 void sad_of_four(uint32_t results[4], const Pixel* a, const Pixel* const b[4], ptrdiff_t stride_b,
                  int height) {
-  LaneSum sums[4];
+  DifferenceSum<Pixel> sums[4];
   const Pixel* const blocks[4] = {b[0], b[1], b[2], b[3]};
 #pragma GCC unroll 2
   for (int y = 0; y < height; y += 16 / W) {
@@ -130,19 +139,10 @@ constexpr BlockMetric<Pixel> kBlockMetric = {
      measure_averaged<Metric, 16, Pixel>},
 };
 
-template <typename Pixel>
-uint32_t sad_with_part_minima(const Pixel* block, const Pixel* ref, ptrdiff_t ref_stride,
-                              uint16_t minima[8]) {
-  uint32_t quadrants[4];
-  for (int half = 0; half < 2; ++half) {
-    LaneSum sum;
-#pragma GCC unroll 8
-    for (int y = 8 * half; y < 8 * half + 8; ++y) {
-      sum.add_differences(load<16>(block + 16 * y, 0), load<16>(ref + y * ref_stride, 0));
-    }
-    quadrants[2 * half] = sum.left();
-    quadrants[2 * half + 1] = sum.right();
-  }
+// Lowers the minima of the parts to the sums of the upper and the lower half of a block.
+template <typename Sum>
+uint32_t lower_part_minima(uint16_t minima[8], const Sum& above, const Sum& below) {
+  const uint32_t quadrants[4] = {above.left(), above.right(), below.left(), below.right()};
   const uint32_t left = quadrants[0] + quadrants[2], right = quadrants[1] + quadrants[3];
   const uint32_t upper = quadrants[0] + quadrants[1], lower = quadrants[2] + quadrants[3];
   const uint32_t parts[8] = {quadrants[0], quadrants[1], quadrants[2], quadrants[3],
@@ -151,6 +151,32 @@ uint32_t sad_with_part_minima(const Pixel* block, const Pixel* ref, ptrdiff_t re
     if (parts[i] < minima[i]) minima[i] = parts[i];
   }
   return upper + lower;
+}
+
+#ifndef H264OUT_LEVEL_plain
+// Of 8-bit samples, even half a block stays below 1 << 15.
+inline uint32_t lower_part_minima(uint16_t minima[8], const ByteDifferenceSum& above,
+                                  const ByteDifferenceSum& below) {
+  const __m128i quadrants = _mm_packs_epi32(above.halves(), below.halves());  // in 32-bit lanes
+  const __m128i halves = _mm_add_epi32(_mm_shuffle_epi32(quadrants, _MM_SHUFFLE(2, 0, 1, 0)),
+                                       _mm_shuffle_epi32(quadrants, _MM_SHUFFLE(3, 1, 3, 2)));
+  const __m128i parts = _mm_packs_epi32(quadrants, halves);
+  const __m128i old = load_runs<16>(minima, 0);
+  store_runs<16>(minima, 0, _mm_sub_epi16(old, _mm_subs_epu16(old, parts)));
+  return _mm_extract_epi16(parts, 6) + _mm_extract_epi16(parts, 7);
+}
+#endif
+
+template <typename Pixel>
+uint32_t sad_with_part_minima(const Pixel* block, const Pixel* ref, ptrdiff_t ref_stride,
+                              uint16_t minima[8]) {
+  DifferenceSum<Pixel> halves[2];
+#pragma GCC unroll 16
+  for (int y = 0; y < 16; ++y) {
+    halves[y / 8].add_differences(load<16>(block + 16 * y, 0), load<16>(ref, 0));
+    ref += ref_stride;
+  }
+  return lower_part_minima(minima, halves[0], halves[1]);
 }
 
 }  // namespace

@@ -204,8 +204,9 @@ inline Lanes<T> abs(const Lanes<T>& a) {
 // ---- What needs the instructions of the level
 //
 // Memory, for all levels: load<W>(p, stride) takes sixteen samples as 16 / W runs of W samples, `stride`
-// apart, and store<W>(p, stride, samples) puts them back so. load(p) and store(p, lanes) move sixteen numbers
-// in their order.
+// apart, and store<W>(p, stride, samples) puts them back so. With <W, n>, they move only the first n runs,
+// and load fills the other lanes with 0. load_repeated<N>(p) takes the same N numbers again and again.
+// load(p) and store(p, lanes) move sixteen numbers in their order.
 //
 // splat_halves(a, b)   a in lanes 0 to 7, b in the others
 // spread<T>(a, b, c, d) these in lanes 0, 4, 8 and 12, and 0 in the others
@@ -220,6 +221,7 @@ inline Lanes<T> abs(const Lanes<T>& a) {
 // transpose4(rows)     four rows of the four 4x4 blocks that lie side by side in the lanes
 // transpose8(rows)     eight rows of two 8x8 blocks
 // LaneSum              32-bit sums over many calls: of lanes 0 to 7, of lanes 8 to 15, and of all
+// ByteDifferenceSum    the same for absolute differences of 8-bit samples
 
 }  // namespace h264out::H264OUT_LEVEL
 
@@ -230,6 +232,10 @@ inline Lanes<T> abs(const Lanes<T>& a) {
 #endif
 
 namespace h264out::H264OUT_LEVEL {
+
+// Sums absolute differences of samples.
+template <typename Pixel>
+using DifferenceSum = std::conditional_t<sizeof(Pixel) == 1, ByteDifferenceSum, LaneSum>;
 
 // Samples of either depth in 16-bit lanes, and back.
 inline I16 to_i16(const U8& samples) {

@@ -4,16 +4,21 @@
 
 namespace h264out::plain {
 
-template <int W, typename Pixel>
+template <int W, int kRuns = 16 / W, typename Pixel>
 inline Narrow<Pixel> load(const Pixel* p, ptrdiff_t stride) {
-  Narrow<Pixel> result;
-  for (int i = 0; i < 16 / W; ++i) std::memcpy(result.r + i * W, p + i * stride, W * sizeof(Pixel));
+  Narrow<Pixel> result = {};
+  for (int i = 0; i < kRuns; ++i) std::memcpy(result.r + i * W, p + i * stride, W * sizeof(Pixel));
   return result;
 }
 
-template <int W, typename Pixel>
+template <int N>
+inline I16 load_repeated(const uint16_t* p) {
+  return load<N>(p, 0);
+}
+
+template <int W, int kRuns = 16 / W, typename Pixel>
 inline void store(Pixel* p, ptrdiff_t stride, const Narrow<Pixel>& samples) {
-  for (int i = 0; i < 16 / W; ++i) std::memcpy(p + i * stride, samples.r + i * W, W * sizeof(Pixel));
+  for (int i = 0; i < kRuns; ++i) std::memcpy(p + i * stride, samples.r + i * W, W * sizeof(Pixel));
 }
 
 template <typename T>
@@ -152,5 +157,7 @@ class LaneSum {
   uint32_t left_ = 0;
   uint32_t right_ = 0;
 };
+
+using ByteDifferenceSum = LaneSum;
 
 }  // namespace h264out::plain

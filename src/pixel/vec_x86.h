@@ -80,52 +80,68 @@ inline void store_registers(void* p, const Lanes<T>& lanes) {
   }
 }
 
-// Sixteen bytes, as runs of `Bytes` bytes that lie `stride` bytes apart.
-template <int Bytes>
+// Runs of `Bytes` bytes that lie `stride` bytes apart, sixteen bytes at most. The others are 0.
+template <int Bytes, int kCount = 16 / Bytes>
 inline __m128i load_runs(const void* p, ptrdiff_t stride) {
   const char* bytes = static_cast<const char*>(p);
   if constexpr (Bytes == 16) {
     return _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes));
   } else if constexpr (Bytes == 8) {
-    return _mm_unpacklo_epi64(_mm_loadu_si64(bytes), _mm_loadu_si64(bytes + stride));
+    const __m128i first = _mm_loadu_si64(bytes);
+    if constexpr (kCount == 1) return first;
+    return _mm_unpacklo_epi64(first, _mm_loadu_si64(bytes + stride));
   } else {
-    int32_t runs[4];
-    for (int i = 0; i < 4; ++i) std::memcpy(&runs[i], bytes + i * stride, 4);
+    int32_t runs[4] = {};
+    for (int i = 0; i < kCount; ++i) std::memcpy(&runs[i], bytes + i * stride, 4);
     return _mm_setr_epi32(runs[0], runs[1], runs[2], runs[3]);
   }
 }
 
-template <int Bytes>
+template <int Bytes, int kCount = 16 / Bytes>
 inline void store_runs(void* p, ptrdiff_t stride, __m128i value) {
   char* bytes = static_cast<char*>(p);
-  for (int i = 0; i < 16 / Bytes; ++i) {
+  for (int i = 0; i < kCount; ++i) {
     std::memcpy(bytes + i * stride, reinterpret_cast<const char*>(&value) + i * Bytes, Bytes);
   }
 }
 
-template <int W>
+template <int W, int kRuns = 16 / W>
 inline U8 load(const uint8_t* p, ptrdiff_t stride) {
-  return {load_runs<W>(p, stride)};
+  return {load_runs<W, kRuns>(p, stride)};
 }
 
-template <int W>
+template <int W, int kRuns = 16 / W>
 inline I16 load(const uint16_t* p, ptrdiff_t stride) {
   if constexpr (W == 16) {
     return load_registers<int16_t>(p);
+  } else if constexpr (kRuns * W <= 8) {
+    return join(load_runs<2 * W, kRuns>(p, 2 * stride), __m128i{});
   } else {
     return join(load_runs<2 * W>(p, 2 * stride), load_runs<2 * W>(p + 8 / W * stride, 2 * stride));
   }
 }
 
-template <int W>
-inline void store(uint8_t* p, ptrdiff_t stride, const U8& samples) {
-  store_runs<W>(p, stride, samples.r);
+template <int N>
+inline I16 load_repeated(const uint16_t* p) {
+#ifdef __AVX2__
+  if constexpr (N == 8) return {{Reg<int16_t>(_mm256_broadcastsi128_si256(load_runs<16>(p, 0)))}};
+  return {{Reg<int16_t>(_mm256_broadcastq_epi64(_mm_loadu_si64(p)))}};
+#else
+  return load<N>(p, 0);
+#endif
 }
 
-template <int W>
+template <int W, int kRuns = 16 / W>
+inline void store(uint8_t* p, ptrdiff_t stride, const U8& samples) {
+  store_runs<W, kRuns>(p, stride, samples.r);
+}
+
+template <int W, int kRuns = 16 / W>
 inline void store(uint16_t* p, ptrdiff_t stride, const I16& samples) {
   if constexpr (W == 16) {
     store_registers(p, samples);
+  } else if constexpr (kRuns * W <= 8) {
+    store_runs<2 * W, kRuns>(p, 2 * stride, lower_half(samples.r));
   } else {
     store_runs<2 * W>(p, 2 * stride, lower_half(samples.r));
     store_runs<2 * W>(p + 8 / W * stride, 2 * stride, upper_half(samples.r));
@@ -358,6 +374,27 @@ H264OUT_INLINE void transpose8(I32 (&rows)[8]) {
 
 // ---- Sums
 
+// The sum of the lanes of a register.
+inline uint32_t sum_of_lanes(__m128i a) {
+  const __m128i pairs = _mm_add_epi32(a, _mm_unpackhi_epi64(a, a));
+  return _mm_cvtsi128_si32(_mm_add_epi32(pairs, _mm_shuffle_epi32(pairs, 1)));
+}
+
+class ByteDifferenceSum {
+ public:
+  void add_differences(const U8& a, const U8& b) { sums_ = _mm_add_epi32(sums_, _mm_sad_epu8(a.r, b.r)); }
+
+  uint32_t left() const { return _mm_cvtsi128_si32(sums_); }
+  uint32_t right() const { return _mm_cvtsi128_si32(_mm_unpackhi_epi64(sums_, sums_)); }
+  uint32_t total() const { return _mm_cvtsi128_si32(_mm_add_epi32(sums_, _mm_unpackhi_epi64(sums_, sums_))); }
+
+  // Left and right, each with 32 bits of zero behind it.
+  __m128i halves() const { return sums_; }
+
+ private:
+  __m128i sums_ = {};
+};
+
 class LaneSum {
  public:
   void add(const I16& a) { add_products(a, splat<int16_t>(1)); }
@@ -374,30 +411,14 @@ class LaneSum {
 
   void add_differences(const I16& a, const I16& b) { add(abs(a - b)); }
 
-  void add_differences(const U8& a, const U8& b) {
-    byte_sums_ = _mm_add_epi32(byte_sums_, _mm_sad_epu8(a.r, b.r));
-  }
-
-  uint32_t left() const { return total(lower_half(sums_)) + _mm_cvtsi128_si32(byte_sums_); }
-
-  uint32_t right() const {
-    return total(upper_half(sums_)) + _mm_cvtsi128_si32(_mm_unpackhi_epi64(byte_sums_, byte_sums_));
-  }
-
-  uint32_t total() const {
-    return total(_mm_add_epi32(byte_sums_, _mm_add_epi32(lower_half(sums_), upper_half(sums_))));
-  }
+  uint32_t left() const { return sum_of_lanes(lower_half(sums_)); }
+  uint32_t right() const { return sum_of_lanes(upper_half(sums_)); }
+  uint32_t total() const { return sum_of_lanes(_mm_add_epi32(lower_half(sums_), upper_half(sums_))); }
 
  private:
   using Sum = Wrapping<int32_t>;
 
-  static uint32_t total(__m128i a) {
-    const __m128i pairs = _mm_add_epi32(a, _mm_unpackhi_epi64(a, a));
-    return _mm_cvtsi128_si32(_mm_add_epi32(pairs, _mm_shuffle_epi32(pairs, 1)));
-  }
-
   Sum sums_[I16::kRegs] = {};
-  __m128i byte_sums_ = {};  // of lanes 0 to 7 and 8 to 15, in the two halves
 };
 
 }  // namespace h264out::H264OUT_LEVEL

@@ -82,20 +82,20 @@ inline uint8_t luma_cbp(uint32_t nz_mask) {
 
 // --- Blocks with all their levels together
 
-// Codes blocks of NxN samples in the macroblock: all of a row (W = 16), or one (W = N), of which the lanes
-// then hold copies. Returns their bits in nz_mask, as if the first were the first of the macroblock.
+// Codes blocks of NxN samples in the macroblock: all of a row (W = 16), or one (W = N), which takes the first
+// lanes. Returns their bits in nz_mask, as if the first were the first of the macroblock.
 template <int N, int W, typename Pixel>
 uint32_t code_blocks(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* groups,
                      const QuantRows& rows, const QuantParams& quant) {
-  constexpr Steps kInMacroblock = {16, 0}, kPacked = {W, 0};
+  constexpr Steps kInMacroblock = {16, 0}, kPacked = {W, 0};  // with one run
   Wide<Pixel> c[N];
   I16 levels[N];
-  forward<W>(c, src, kInMacroblock, pred, kPacked);
+  forward<W, 1>(c, src, kInMacroblock, pred, kPacked);
   quantise(levels, c, rows, quant.qp_per + N / 8);
   const uint32_t bits = write_levels<W / N>(groups, levels, quant);
   if (bits) {
     dequantise(c, levels, rows, quant.qp_per);
-    reconstruct<W>(recon, kInMacroblock, pred, kPacked, c, quant.max_sample);
+    reconstruct<W, 1>(recon, kInMacroblock, pred, kPacked, c, quant.max_sample);
   } else {
     for (int y = 0; y < N; ++y) std::memcpy(recon + 16 * y, pred + W * y, W * sizeof(Pixel));
   }

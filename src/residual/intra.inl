@@ -219,7 +219,7 @@ void try_modes(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<
   for (int mode = 0; mode < kIntraNxNModes; ++mode) {
     if (!(modes >> mode & 1)) continue;
     predict_nxn<N>(trials.pred[mode], mode, forms, available, max);
-    LaneSum sad;
+    DifferenceSum<Pixel> sad;
     for (int i = 0; i < N / kRows; ++i)
       sad.add_differences(source[i], load<16>(trials.pred[mode] + 16 * i, 0));
     trials.sad[mode] = sad.total();

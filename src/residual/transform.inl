@@ -58,13 +58,14 @@ template <typename T, int N>
 
 // --- From samples to coefficients
 
-template <int W, typename Pixel, typename T, int N>
+// Only the first kRuns runs of a row are read; the other lanes are 0.
+template <int W, int kRuns = 16 / W, typename Pixel, typename T, int N>
 [[gnu::always_inline]] inline void forward(Lanes<T> (&c)[N], const Pixel* src, Steps src_steps,
                                            const Pixel* pred, Steps pred_steps) {
   I16 rows[N];  // the first pass fits into 16 bits at every depth
   for (int y = 0; y < N; ++y) {
-    rows[y] = to_i16(load<W>(src + y * src_steps.row, src_steps.run)) -
-              to_i16(load<W>(pred + y * pred_steps.row, pred_steps.run));
+    rows[y] = to_i16(load<W, kRuns>(src + y * src_steps.row, src_steps.run)) -
+              to_i16(load<W, kRuns>(pred + y * pred_steps.row, pred_steps.run));
   }
   forward_1d(rows);
   transpose_blocks(rows);
@@ -99,8 +100,8 @@ template <int N, typename Lane>
 [[gnu::always_inline]] inline void quantise(I16 (&levels)[N], const Lane (&c)[N], const QuantRows& rows,
                                             int fraction_bits) {
   for (int u = 0; u < N; ++u) {
-    const I32 product = multiply_wide(magnitude(c[u]), load<N>(rows.quant_mul + N * u, 0));
-    const I32 offset = widen(load<N>(rows.round_off + N * u, 0)) << fraction_bits;
+    const I32 product = multiply_wide(magnitude(c[u]), load_repeated<N>(rows.quant_mul + N * u));
+    const I32 offset = widen(load_repeated<N>(rows.round_off + N * u)) << fraction_bits;
     const I16 level = narrow(shift_right_unsigned(product + offset, 15 + fraction_bits));
     levels[u] = (level ^ sign(c[u])) - sign(c[u]);
   }
@@ -143,11 +144,11 @@ template <typename T, int N>
 [[gnu::always_inline]] inline void dequantise(Lanes<T> (&c)[N], const I16 (&levels)[N], const QuantRows& rows,
                                               int qp_per) {
   for (int u = 0; u < N; ++u) {
-    c[u] = scale<T>(levels[u], load<N>(rows.dequant_mul + N * u, 0), qp_per, N == 4 ? 4 : 6);
+    c[u] = scale<T>(levels[u], load_repeated<N>(rows.dequant_mul + N * u), qp_per, N == 4 ? 4 : 6);
   }
 }
 
-template <int W, typename Pixel, typename T, int N>
+template <int W, int kRuns = 16 / W, typename Pixel, typename T, int N>
 [[gnu::always_inline]] inline void reconstruct(Pixel* recon, Steps recon_steps, const Pixel* pred,
                                                Steps pred_steps, Lanes<T> (&c)[N], int max) {
   inverse_1d(c);
@@ -155,8 +156,8 @@ template <int W, typename Pixel, typename T, int N>
   inverse_1d(c);
   for (int y = 0; y < N; ++y) {
     const Lanes<T> residual = (c[y] + splat(T{32})) >> 6;
-    const Lanes<T> prediction = widen(load<W>(pred + y * pred_steps.row, pred_steps.run));
-    store<W>(recon + y * recon_steps.row, recon_steps.run, to_samples(prediction + residual, max));
+    const Lanes<T> prediction = widen(load<W, kRuns>(pred + y * pred_steps.row, pred_steps.run));
+    store<W, kRuns>(recon + y * recon_steps.row, recon_steps.run, to_samples(prediction + residual, max));
   }
 }
 

@@ -34,6 +34,19 @@ static void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, const Part& pa
                          mb.step[0], 8 * part.width8, 8 * part.height8, v.x & 3, v.y & 3, mb.max_luma);
 }
 
+// The margins of an MBAFF frame repeat its first and last row, not those of each field. Vectors keep away
+// from them, but in a field of the other parity even the zero vector reaches one row further. `source` is in
+// row y of the field. Not inlined, since the common path would have to make room for the rows.
+template <class Pel>
+[[gnu::noinline]] static void predict_beyond_field(const SliceMbContext<Pel>& mb, Pel* out, const Pel* source,
+                                                   int y, int columns, int height, int dx, int dy) {
+  const int field_rows = mb.params->chroma.aligned_height / 2;
+  alignas(64) Pel rows[16 * 9];
+  for (int i = 0; i <= height; ++i)
+    std::copy_n(source + (std::clamp(y + i, 0, field_rows - 1) - y) * mb.step[1], 16, rows + 16 * i);
+  mb.pixel->predict_chroma(out, rows, 16, columns, height, dx, dy);
+}
+
 // A chroma component (0 Cb, 1 Cr) of a partition from one reference, unweighted, at its place in the
 // macroblock. Rows are 8 samples apart, or 16 in 4:4:4.
 template <class Pel>
@@ -48,26 +61,19 @@ static void predict_chroma(const SliceMbContext<Pel>& mb, Pel* out, int componen
   int dy = v.y * scale_y;
   if (mb.chroma_format == 1 && mb.field) dy += 2 * mb.bottom_field - 2 * (&from == from.frame->fields[1]);
   const int dx = v.x * scale_x;
-  const int x = mb.x * mb.chroma_width() / 16 + wide * x8 + (dx >> 3);
-  const int y = mb.y * mb.chroma_height() / 16 + high * y8 + (dy >> 3);
+  const int x = (mb.x >> 3) * wide + wide * x8 + (dx >> 3);
+  const int y = (mb.y >> 3) * high + high * y8 + (dy >> 3);
   const int columns = std::min(wide * width8, 8);
-  // The margins of an MBAFF frame repeat its first and last row, not those of each field. Vectors keep away
-  // from them, but in a field of the other parity even the zero vector reaches one row further.
   const int field_rows = mb.params->chroma.aligned_height / 2;
   const bool leaves_field =
       mb.mbaff && mb.field && mb.chroma_format == 1 && (y < 0 || y + high * height8 >= field_rows);
   const Pel* source = from.planes.template plane<Pel>(component + 1) + y * mb.step[1] + x;
   if (mb.chroma_format != 3) {
-    ptrdiff_t step = mb.step[1];
-    alignas(64) Pel rows[16 * 9];
-    if (leaves_field) {
-      for (int i = 0; i <= high * height8; ++i)
-        std::copy_n(source + (std::clamp(y + i, 0, field_rows - 1) - y) * step, 16, rows + 16 * i);
-      source = rows;
-      step = 16;
-    }
-    mb.pixel->predict_chroma(out + wide * x8 + 8 * high * y8, source, step, columns, high * height8, dx & 7,
-                             dy & 7);
+    Pel* const to = out + wide * x8 + 8 * high * y8;
+    if (leaves_field)
+      predict_beyond_field(mb, to, source, y, columns, high * height8, dx & 7, dy & 7);
+    else
+      mb.pixel->predict_chroma(to, source, mb.step[1], columns, high * height8, dx & 7, dy & 7);
     return;
   }
   // Eight columns at a time, between which the macroblock has a gap.

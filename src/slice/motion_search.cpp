@@ -46,12 +46,12 @@ class WholeSampleSearch {
   // are new that lie ahead.
   template <size_t N>
   void walk(const MotionVector (&points)[N], int margin, int passes) {
-    int first = 0, count = N;
+    uint32_t first = 0, count = N;
     while (passes-- > 0 && window_.holds(best_.x, best_.y, margin)) {
       const int moved = test_around(points, first, count);
       if (moved < 0) return;
-      const int ahead = N == 8 && moved % 2 == 0 ? 2 : 1;
-      first = moved - ahead + static_cast<int>(N);
+      const uint32_t ahead = N == 8 && moved % 2 == 0 ? 2 : 1;
+      first = static_cast<uint32_t>(moved) - ahead;
       count = 2 * ahead + 1;
     }
   }
@@ -68,26 +68,26 @@ class WholeSampleSearch {
 
   // Returns the index of the point that is the new best, or -1.
   template <size_t N>
-  int test_around(const MotionVector (&points)[N], int first, int count) {
+  int test_around(const MotionVector (&points)[N], uint32_t first, uint32_t count) {
     const MotionVector centre = best_;
     int moved = -1;
-    for (int i = 0; i < count; i += 4) {
-      const int tested = std::min(count - i, 4);
+    for (uint32_t i = 0; i < count; i += 4) {
+      const uint32_t tested = std::min(count - i, 4u);
       MotionVector v[4];
       const Pel* at[4];
       uint32_t sads[4];
-      for (int k = 0; k < 4; ++k) {
-        const MotionVector point = points[(first + i + std::min(k, tested - 1)) % static_cast<int>(N)];
+      for (uint32_t k = 0; k < 4; ++k) {
+        const MotionVector point = points[(first + i + std::min(k, tested - 1)) % N];
         v[k] = {static_cast<int16_t>(centre.x + point.x), static_cast<int16_t>(centre.y + point.y)};
         at[k] = plane_ + v[k].y * step_ + v[k].x;
       }
       if (part_minima_)
-        for (int k = 0; k < tested; ++k)
+        for (uint32_t k = 0; k < tested; ++k)
           sads[k] = pixel_.sad_with_part_minima(source_, at[k], step_, part_minima_);
       else
         pixel_.sad.four[width_](sads, source_, at, step_, height_);
-      for (int k = 0; k < tested; ++k)
-        if (compare(v[k], sads[k])) moved = (first + i + k) % static_cast<int>(N);
+      for (uint32_t k = 0; k < tested; ++k)
+        if (compare(v[k], sads[k])) moved = static_cast<int>((first + i + k) % N);
     }
     return moved;
   }

@@ -142,12 +142,16 @@ class Refinement {
   // The eight positions around an offset, `step` quarter samples away.
   void try_around(int x, int y, int step) {
     const bool weighted = weights_.changes_luma();
+    AreaBlocks around[8];
+    for (int i = 0; i < 8; ++i) around[i] = blocks_at(x + step * kAround[i].x, y + step * kAround[i].y);
     uint32_t sads[8], vector_costs[8];
     measure_vectors(x, y, step, vector_costs);
-    if (!weighted) measure_around(x, y, step, sads);
+    if (!weighted) measure_around(around, step, sads);
     for (int i = 0; i < 8; ++i) {
+      const uint32_t limit = best_.cost() > vector_costs[i] ? best_.cost() - vector_costs[i] : 0;
+      if (!weighted && !mb_.on.hadamard && sads[i] >= limit) continue;
       const int dx = x + step * kAround[i].x, dy = y + step * kAround[i].y;
-      const AreaBlocks& blocks = blocks_at(dx, dy);
+      const AreaBlocks& blocks = around[i];
       alignas(64) Pel block[256];
       if (weighted) {
         load(block, blocks);
@@ -165,7 +169,6 @@ class Refinement {
       }
       // Quarter samples lose film grain.
       if (step == 1) distortion += distortion * grain_ / 64;
-      const uint32_t limit = best_.cost() > vector_costs[i] ? best_.cost() - vector_costs[i] : 0;
       distortion += chroma_cost(quarter(dx, dy), distortion, limit);
       if (distortion >= limit) continue;
       best_.vector = quarter(dx, dy);
@@ -188,17 +191,15 @@ class Refinement {
   }
 
   // Half samples are blocks of their own, quarter samples averages of two.
-  void measure_around(int x, int y, int step, uint32_t sads[8]) const {
+  void measure_around(const AreaBlocks (&around)[8], int step, uint32_t sads[8]) const {
     const auto& sad = mb_.pixel->sad;
-    for (int i = 0; i < 8; i += 4) {
+    for (int i = 0; i < 8 && step == 1; ++i)
+      sads[i] = sad.averaged[width_](source_, area_ + around[i].first, area_ + around[i].second, 16,
+                                     kAreaPitch, height_);
+    for (int i = 0; i < 8 && step == 2; i += 4) {
       const Pel* at[4];
-      for (int k = 0; k < 4; ++k) {
-        const AreaBlocks& blocks = blocks_at(x + step * kAround[i + k].x, y + step * kAround[i + k].y);
-        at[k] = area_ + blocks.first;
-        if (step == 1)
-          sads[i + k] = sad.averaged[width_](source_, at[k], area_ + blocks.second, 16, kAreaPitch, height_);
-      }
-      if (step == 2) sad.four[width_](sads + i, source_, at, kAreaPitch, height_);
+      for (int k = 0; k < 4; ++k) at[k] = area_ + around[i + k].first;
+      sad.four[width_](sads + i, source_, at, kAreaPitch, height_);
     }
   }
 
