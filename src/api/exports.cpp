@@ -62,7 +62,7 @@ EncoderInstance* h264OutVideoNew(HostGetRc get_rc, const EncoderSettings* settin
     HostMemory memory(host.malloc, host.free);
     Owned<EncoderInstance> encoder = make_owned<EncoderInstance>(&memory, host, memory);
     part = "settings instance";
-    // The host frees it with another copy of the memory.
+    // `memory` ends here, but any copy of it frees the object: the Free function makes one.
     return encoder->configure(*settings) ? encoder.release() : nullptr;
   } catch (const std::exception& error) {
     host.err_printf("H.264 Encoder Error: %s", error.what());

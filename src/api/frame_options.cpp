@@ -101,7 +101,7 @@ EncodeRequest make_request(const FrameDescriptor& frame, const FrameOptions& opt
   request.pic_struct = options.pic_struct;
   if (options.fullness_target != nullptr)
     request.fullness_target = fullness_bits(options.fullness_target->fullness, settings);
-  if (settings.StreamType == 1 || settings.StreamType == 2) {
+  if (settings.sends_sei()) {
     request.idr_user_data = options.idr_user_data;
     request.user_data = options.user_data;
   }

@@ -15,8 +15,6 @@ constexpr char kStatisticsFile[] = "avcstat.log";
 constexpr uint32_t kPassBits = 0xF00;
 constexpr uint32_t kStreamBit = 0x100;  // of both passes whose statistics the host keeps
 
-enum Pass : int32_t { kOnePass = 0, kFirstPass = 1, kSecondPass = 2 };
-
 int32_t command(ByteStream& host, uint32_t id, void* data = nullptr, uint32_t size = 0) {
   return host.auxinfo(&host, 0, id, data, size);
 }

@@ -28,20 +28,20 @@ CscFrameDesc describe(const PreviewPicture& picture) {
   return frame;
 }
 
-// The converter knows one depth for all planes. Those that have fewer bits are replaced by copies in `room`
+// The converter knows one depth for all planes. Those that have fewer bits are replaced by copies in `copies`
 // that have as many as the others. False: there is no memory for them.
-bool equalise_depths(CscFrameDesc& frame, const CodingParams& params, std::pmr::vector<uint16_t>& room) {
+bool equalise_depths(CscFrameDesc& frame, const CodingParams& params, std::pmr::vector<uint16_t>& copies) {
   const int32_t shift = params.settings.BitDepthChroma - params.settings.BitDepthLuma;
   if (shift == 0) return true;
   const PlaneGeometry& geometry = shift > 0 ? params.luma : params.chroma;
   const size_t first = shift > 0 ? 0 : 1, planes = shift > 0 ? 1 : 2;
   const int32_t width = geometry.aligned_width;
   try {
-    room.resize(planes * static_cast<size_t>(width * geometry.aligned_height));
+    copies.resize(planes * static_cast<size_t>(width * geometry.aligned_height));
   } catch (const std::bad_alloc&) {
     return false;
   }
-  uint16_t* to = room.data();
+  uint16_t* to = copies.data();
   for (size_t i = first; i < first + planes; ++i) {
     const auto* from = reinterpret_cast<const uint16_t*>(frame.plane[i]);
     frame.plane[i] = reinterpret_cast<uint8_t*>(to);

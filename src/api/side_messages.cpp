@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "records/source_frame.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {
@@ -11,8 +12,8 @@ namespace {
 // A display of 24 frames a second with pull-down has one of 30 or 60.
 uint32_t displayed_rate_code(uint32_t code, int32_t pulldown_mode) {
   const bool film = code == 1 || code == 2;
-  if (film && (pulldown_mode == 1 || pulldown_mode == 2)) return code + 3;
-  if (film && (pulldown_mode == 4 || pulldown_mode == 5)) return code + 6;
+  if (film && pulldown_from_24_to_30(pulldown_mode)) return code + 3;
+  if (film && pulldown_from_24_to_60(pulldown_mode)) return code + 6;
   return code;
 }
 
@@ -69,7 +70,7 @@ PictureInfoMessage picture_info_message(const InternalSettings& settings, const 
   message.frame_number = record.display_count / 2;
   message.repeats_field = record.pic_struct >= 5 ? 1 : 0;
   message.top_field_first = settings.TopFieldFirst;
-  message.frame_picture = settings.InterlaceMode != 1 ? 1 : 0;
+  message.frame_picture = settings.InterlaceMode != kFieldCoding ? 1 : 0;
   return message;
 }
 

@@ -15,8 +15,10 @@ struct Name {
   const char* text;
 };
 
-constexpr Name kProfiles[] = {{66, "Baseline"}, {77, "Main"},     {88, "Extended"}, {100, "High"},
-                              {110, "High10"},  {122, "High422"}, {144, "High444"}};
+constexpr Name kProfiles[] = {{kProfileBaseline, "Baseline"}, {kProfileMain, "Main"},
+                              {kProfileExtended, "Extended"}, {kProfileHigh, "High"},
+                              {kProfileHigh10, "High10"},     {kProfileHigh422, "High422"},
+                              {kProfileHigh444, "High444"}};
 constexpr Name kLevels[] = {{10, "1.0"}, {11, "1.1"}, {12, "1.2"},          {13, "1.3"}, {16, "1.0b"},
                             {20, "2.0"}, {21, "2.1"}, {22, "2.2"},          {30, "3.0"}, {31, "3.1"},
                             {32, "3.2"}, {40, "4.0"}, {41, "4.1"},          {42, "4.2"}, {50, "5.0"},
@@ -101,9 +103,9 @@ void print_summary(const HostCallbacks& host, const InternalSettings& settings, 
   const auto print_quality = [&](const char* format, const QualityFigures& q) {
     host.inf_printf(format, q.all, q.y, q.u, q.v);
   };
-  if ((settings.CalcQuality & 1) != 0)
+  if ((settings.CalcQuality & kMeasurePsnr) != 0)
     print_quality("  PSNR (dp):  overall = %.4f,   y = %.4f,   u = %.4f,   v = %.4f", s.run_psnr);
-  if ((settings.CalcQuality & 2) != 0)
+  if ((settings.CalcQuality & kMeasureSsim) != 0)
     print_quality("  SSIM:       overall = %.4f,   y = %.4f,   u = %.4f,   v = %.4f", s.run_ssim);
 
   print_wide_line();

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "records/source_frame.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {
@@ -18,12 +19,10 @@ int32_t reordering_depth(const InternalSettings& settings) {
 
 // Fields by which decoding comes before display, so that no picture is late.
 int32_t decoding_delay(const InternalSettings& settings) {
-  const int32_t mode = settings.PulldownMode;
-  const bool frames_last_long = mode == 4 || mode == 5 || mode == 6 || mode == 8;  // up to six fields
-  return reordering_depth(settings) * (frames_last_long ? 6 : 2);
+  return reordering_depth(settings) * (pulldown_triples_frames(settings.PulldownMode) ? 6 : 2);
 }
 
-// Of 27 MHz. Times that have no such number are the nearest that has one.
+// The host's time in ticks of 27 MHz, limited to what 64 bits can hold.
 int64_t ticks_of(const FrameTimeStamp& host_time) {
   if (host_time.unit == H264OUT_TIME_27MHZ) return host_time.time;
   constexpr int64_t kMost = std::numeric_limits<int64_t>::max() / 27 * 10;
@@ -56,7 +55,7 @@ void CompleteDisplay::add(int32_t frame, bool anchor, int64_t time) {
 }
 
 TimeStamps::TimeStamps(const InternalSettings& settings)
-    : field_pictures_(settings.InterlaceMode == 1),
+    : field_pictures_(settings.InterlaceMode == kFieldCoding),
       clock_{frame_ticks(settings)},
       earlier_clock_(clock_),
       decoding_delay_(decoding_delay(settings)) {}

@@ -17,7 +17,7 @@ struct PictureTime {
   int64_t presentation = 0;
 };
 
-// Knows until when the display is complete: every picture that is still to be coded is shown later.
+// Finds the time up to which all pictures are coded: every one that is still to come is shown later.
 class CompleteDisplay {
  public:
   void begin(int64_t time) { time_ = time; }  // of the first frame in display order, before any picture

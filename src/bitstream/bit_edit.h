@@ -12,8 +12,9 @@ class BitReader {
  public:
   explicit BitReader(std::span<const uint8_t> bytes) : bytes_(bytes) {}
 
-  // The next n bits, 1 <= n <= 32. The last bit of a unit is never data: whoever asks for it has lost his way
-  // and gets 1, which also ends every search for a set bit.
+  // The next n bits, 1 <= n <= 32. Data never includes the last bit of a unit. So the unit was misread if
+  // that or anything behind it is asked for: the result is then 1, which also ends every search for a set
+  // bit.
   uint32_t peek(int n);
   void skip(int n);
   uint32_t read(int n);

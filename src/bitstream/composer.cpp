@@ -25,8 +25,8 @@ PicTiming pic_timing(const EncPicture& picture, const HeaderRules& rules) {
   timing.dpb_output_delay = picture.output_delay;
   if (!rules.is_type(kTypePicStructFrame))
     timing.pic_struct = !picture.is_field() ? picture.pic_struct : picture.is_bottom() ? 2 : 1;
-  timing.has_clock = settings.WriteTS != 0;
-  timing.full_clock = settings.WriteTS == 2;
+  timing.has_clock = settings.WriteTS != kNoTimestamps;
+  timing.full_clock = settings.WriteTS == kFullTimestamps;
   if (timing.has_clock)
     timing.clock =
         clock_timestamp(picture.presentation_field(), picture.params->seq, settings.NonStandardRate != 0);
@@ -204,7 +204,7 @@ PictureHeaders CComposer::ComposePictureHeaders(const EncPicture& picture, BitWr
 }
 
 bool CComposer::WriteEndOfSequence(const InternalSettings& settings, BitWriter& out) {
-  if (settings.StreamType < 2 || settings.WriteEOS == 0) return false;
+  if (!settings.sends_parameter_sets() || settings.WriteEOS == 0) return false;
   write_end_of_sequence(out, settings.AnnexB != 0);
   return true;
 }

@@ -50,8 +50,10 @@ bool HeaderRules::sends_sps() const {
 }
 
 bool HeaderRules::sends_pps() const {
-  int repetition = settings_.WritePPS == 0 ? kWithIdr : settings_.WritePPS == 1 ? kWithIntra : kWithAll;
-  if (is_type(kTypeAllIntra)) repetition = settings_.WritePPS != 0 ? kWithIdr : kWithFirst;
+  int repetition = settings_.WritePPS == kPpsWithIdr     ? kWithIdr
+                   : settings_.WritePPS == kPpsWithIntra ? kWithIntra
+                                                         : kWithAll;
+  if (is_type(kTypeAllIntra)) repetition = settings_.WritePPS != kPpsWithIdr ? kWithIdr : kWithFirst;
   return has_parameter_sets() && is_due(repetition, picture_);
 }
 

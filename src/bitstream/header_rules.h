@@ -25,8 +25,8 @@ class HeaderRules {
   bool is_type(TypeFlag flag) const { return video_type_has(settings_.VideoType, flag); }
   bool sends(SeiMessage message) const { return (settings_.SeiMask & message) != 0; }
 
-  bool has_parameter_sets() const { return settings_.StreamType >= 2; }
-  bool has_sei() const { return settings_.StreamType != 0 && settings_.StreamType != 3; }
+  bool has_parameter_sets() const { return settings_.sends_parameter_sets(); }
+  bool has_sei() const { return settings_.sends_sei(); }
   // Most camera formats have no SEI messages but user data.
   bool has_messages() const;
 

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "bitstream/mb_context.h"
+#include "bitstream/mb_syntax_context.h"
 
 // The syntax of a macroblock (clauses 7.3.4 and 7.3.5) for a coder that knows how to code its elements:
 // CabacMb or CavlcMb, each for writing and for counting.

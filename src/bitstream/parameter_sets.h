@@ -4,8 +4,8 @@
 #include "records/source_frame.h"
 #include "settings/coding_params.h"
 
-// NAL units that stand for themselves: parameter sets, delimiter, end of the sequence. Each appends one unit;
-// `scratch` takes the unit's payload on the way and can be any writer that is not in use.
+// NAL units other than slices and SEI messages: parameter sets, delimiter, end of sequence. Each function
+// appends one unit; `scratch` takes the unit's payload on the way and can be any writer that is not in use.
 namespace h264out {
 
 // The profile has chroma format, bit depths and scaling lists in its parameter sets (clause 7.3.2.1.1).
@@ -13,7 +13,7 @@ bool has_high_syntax(const SeqParams& seq);
 
 void write_sps(BitWriter& scratch, BitWriter& out, const SeqParams& seq, bool start_code);
 
-// Nothing without an auxiliary format.
+// Appends nothing if the settings have no auxiliary format.
 void write_sps_extension(BitWriter& scratch, BitWriter& out, const SeqExtParams& ext, bool start_code);
 
 void write_pps(BitWriter& scratch, BitWriter& out, const SeqParams& seq, const PicParams& pic,

@@ -4,7 +4,7 @@
 
 #include "bitstream/bit_writer.h"
 #include "bitstream/cabac_engine.h"
-#include "bitstream/mb_context.h"
+#include "bitstream/mb_syntax_context.h"
 #include "records/picture.h"
 
 // slice_data() of a slice, in CAVLC or CABAC as SliceSyntax says. Nothing here changes a macroblock record.

@@ -9,7 +9,7 @@ constexpr size_t round_up_64(size_t size) {
   return (size + 63) & ~size_t{63};
 }
 
-// Walks through a conversion without making anything, to see how long rows are still asked for.
+// Goes through a conversion without computing any samples, to find out how long each stage's rows are needed.
 class RingMeasure {
  public:
   RingMeasure(std::pmr::vector<Chain::Node>& nodes, std::pmr::memory_resource* memory)

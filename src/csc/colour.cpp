@@ -14,15 +14,15 @@ struct LumaWeights {
 
 LumaWeights luma_weights(const CscColour& colour) {
   switch (colour.matrix) {
-    case 1:
+    case CSC_MATRIX_BT601:
       return {0.2991f, 0.1145f};
-    case 2:
+    case CSC_MATRIX_SMPTE240M:
       return {0.2124f, 0.0866f};
-    case 3:
+    case CSC_MATRIX_OWN:
       return {colour.kr, colour.kb};
-    case 4:
+    case CSC_MATRIX_BT2020:
       return {0.2627f, 0.0593f};
-    case 6:
+    case CSC_MATRIX_FCC:
       return {0.30f, 0.11f};
     default:
       return {0.2126f, 0.0722f};
@@ -31,22 +31,23 @@ LumaWeights luma_weights(const CscColour& colour) {
 
 std::array<float, 8> chromaticities(const CscColour& colour) {
   switch (colour.primaries) {
-    case 1:
+    case CSC_PRIMARIES_BT470M:
       return {0.67f, 0.33f, 0.21f, 0.71f, 0.14f, 0.08f, 0.3101f, 0.3161f};
-    case 2:
+    case CSC_PRIMARIES_BT470BG:
       return {0.64f, 0.33f, 0.29f, 0.60f, 0.15f, 0.06f, 0.3127f, 0.329f};
-    case 3:
+    case CSC_PRIMARIES_SMPTE170M:
       return {0.63f, 0.34f, 0.31f, 0.595f, 0.155f, 0.07f, 0.3127f, 0.329f};
-    case 4:
+    case CSC_PRIMARIES_OWN:
       return colour.primary_xy;
-    case 5:
+    case CSC_PRIMARIES_BT2020:
       return {0.708f, 0.292f, 0.17f, 0.797f, 0.131f, 0.046f, 0.3127f, 0.329f};
     default:
       return {0.64f, 0.33f, 0.30f, 0.60f, 0.15f, 0.06f, 0.3127f, 0.329f};
   }
 }
 
-// ---- Matrices, in double: what is equal must cancel out. A row for each component of the result.
+// ---- Matrices, with a row for each component of the result. They are in double precision, so that a
+// standard and its inverse cancel out.
 
 struct Matrix {
   double m[3][3];
@@ -114,7 +115,7 @@ Matrix rgb_to_ycc(const CscColour& colour) {
 
 // ---- Fixed point
 
-// What impossible standards of a caller's own would lead to is cut off.
+// Limits the factors that follow from impossible luma weights or primaries of a caller.
 float sound(double factor) {
   return std::isfinite(factor) ? static_cast<float>(std::clamp(factor, -15.0, 15.0)) : 0.0f;
 }
@@ -253,7 +254,7 @@ CscColour complete_colour(CscColour colour) {
   colour.kr = weights.kr;
   colour.kb = weights.kb;
   colour.primary_xy = chromaticities(colour);
-  if (colour.transfer > 5) colour.transfer = 0;
+  if (colour.transfer > CSC_TRANSFER_BT2020) colour.transfer = CSC_TRANSFER_BT709;
   return colour;
 }
 

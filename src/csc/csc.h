@@ -24,13 +24,41 @@ enum class CscResult : int32_t {
   kNoPlan = 3,   // there is no way from one frame to the other
 };
 
+// Codes without a name mean BT.709.
+enum CscPrimaries : uint32_t {
+  CSC_PRIMARIES_BT709 = 0,
+  CSC_PRIMARIES_BT470M = 1,
+  CSC_PRIMARIES_BT470BG = 2,
+  CSC_PRIMARIES_SMPTE170M = 3,
+  CSC_PRIMARIES_OWN = 4,  // primary_xy
+  CSC_PRIMARIES_BT2020 = 5,
+};
+
+enum CscTransfer : uint32_t {
+  CSC_TRANSFER_BT709 = 0,
+  CSC_TRANSFER_BT470M = 1,
+  CSC_TRANSFER_BT470BG = 2,
+  CSC_TRANSFER_SMPTE240M = 3,
+  CSC_TRANSFER_LINEAR = 4,
+  CSC_TRANSFER_BT2020 = 5,
+};
+
+enum CscMatrix : uint32_t {
+  CSC_MATRIX_BT709 = 0,
+  CSC_MATRIX_BT601 = 1,
+  CSC_MATRIX_SMPTE240M = 2,
+  CSC_MATRIX_OWN = 3,  // kr and kb
+  CSC_MATRIX_BT2020 = 4,
+  CSC_MATRIX_FCC = 6,
+};
+
 // A colour standard. Two frames with different ones are converted from one to the other.
 struct CscColour {
-  uint32_t primaries = 0;  // 1 BT.470M, 2 BT.470BG, 3 SMPTE 170M, 4 primary_xy, 5 BT.2020, else BT.709
-  std::array<float, 8> primary_xy{};  // x and y of red, green, blue and white
-  uint32_t transfer = 0;              // 0 to 5, only compared
-  uint32_t matrix = 0;                // 1 BT.601, 2 SMPTE 240M, 3 kr and kb, 4 BT.2020, 6 FCC, else BT.709
-  float kr = 0;                       // luma weights of red and blue
+  uint32_t primaries = CSC_PRIMARIES_BT709;  // CscPrimaries
+  std::array<float, 8> primary_xy{};         // x and y of red, green, blue and white
+  uint32_t transfer = CSC_TRANSFER_BT709;    // CscTransfer; only compared
+  uint32_t matrix = CSC_MATRIX_BT709;        // CscMatrix
+  float kr = 0;                              // luma weights of red and blue
   float kb = 0;
 
   bool operator==(const CscColour&) const = default;
@@ -80,13 +108,21 @@ enum CscOptionBits : uint32_t {
   CSC_OPT_NO_AVX2 = 0x100,        // no kernels of this level
 };
 
+enum CscDeinterlacing : uint32_t {
+  CSC_FIELDS_KEPT = 0,  // none
+  CSC_FIELDS_BLENDED = 1,
+  CSC_FIELDS_EVEN_ROWS = 2,  // the odd ones are interpolated
+  CSC_FIELDS_ODD_ROWS = 3,
+};
+
+// Of these, the exported functions only reach `chroma_v_mode`, `threads` and `pool`. The others, and the
+// stages that carry them out, serve programs that link this module.
 struct CscOptions {
   uint32_t option_bits = 0;  // CscOptionBits
   // The curve of filters: 1 Lanczos, 2 Mitchell-Netravali, 3 quadratic, 4 and 5 Gaussian, else cubic.
   int32_t filter = 0;
-  // Deinterlacing, of luma too: 1 blends the fields, 2 keeps the even rows, 3 the odd ones.
-  uint32_t chroma_v_mode = 0;
-  int32_t luma_offset = 0;      // -100 to 100: per cent of half the range, added to luma
+  uint32_t chroma_v_mode = CSC_FIELDS_KEPT;  // CscDeinterlacing, of luma too
+  int32_t luma_offset = 0;                   // -100 to 100: per cent of half the range, added to luma
   bool square_chroma = false;   // sources with unequal horizontal and vertical sampling pass through 4:4:4
   bool flip = false;            // the picture is written upside down
   int32_t threads = 0;          // stripes of the picture; 0: as many as there are processors

@@ -57,11 +57,11 @@ class Planner {
         current_(source_),
         changes_standard_(source_.model == target_.model && source_.model != CscModel::kXyz &&
                           source.colour != destination.colour) {
-    fields_.fill(options.chroma_v_mode == 1                    ? Fields::kBlended
-                 : options.chroma_v_mode == 2                  ? Fields::kEvenKept
-                 : options.chroma_v_mode == 3                  ? Fields::kOddKept
-                 : (source.flags & CSC_FRAME_PROGRESSIVE) == 0 ? Fields::kApart
-                                                               : Fields::kTogether);
+    fields_.fill(options.chroma_v_mode == CSC_FIELDS_BLENDED     ? Fields::kBlended
+                 : options.chroma_v_mode == CSC_FIELDS_EVEN_ROWS ? Fields::kEvenKept
+                 : options.chroma_v_mode == CSC_FIELDS_ODD_ROWS  ? Fields::kOddKept
+                 : (source.flags & CSC_FRAME_PROGRESSIVE) == 0   ? Fields::kApart
+                                                                 : Fields::kTogether);
   }
 
   CscResult run();
@@ -108,7 +108,7 @@ bool Planner::is_repacking() const {
   };
   const bool same_format = source_.format == target_.format;
   return !is_planar(source_) && !is_planar(target_) && !changes_standard_ && !adjusts_luma() &&
-         options_.chroma_v_mode == 0 && source_.full_range == target_.full_range &&
+         options_.chroma_v_mode == CSC_FIELDS_KEPT && source_.full_range == target_.full_range &&
          std::ranges::equal(source_.components, target_.components, same) &&
          (same_format || is_direct_pair(source_.format, target_.format));
 }
@@ -150,7 +150,8 @@ void Planner::resample_chroma(bool enlarge) {
       const uint8_t present = current_.components[plane].*sampling;
       if (enlarge ? present <= wanted : present >= wanted) continue;
       emit_for_plane(kind, plane, [&](PictureState& after) { after.components[plane].*sampling = wanted; });
-      if (kind == StageKind::kChromaV && options_.chroma_v_mode != 0) fields_[plane] = Fields::kTogether;
+      if (kind == StageKind::kChromaV && options_.chroma_v_mode != CSC_FIELDS_KEPT)
+        fields_[plane] = Fields::kTogether;
     }
   };
   resample(StageKind::kChromaV, &ComponentState::v);
@@ -210,7 +211,7 @@ CscResult Planner::run() {
     convert_to_planar(target_.model);
   }
   resample_chroma(false);
-  if (options_.chroma_v_mode != 0) deinterlace();
+  if (options_.chroma_v_mode != CSC_FIELDS_KEPT) deinterlace();
   resize();
   swap_fields();
   if (current_.components[0].depth != target_depth || current_.full_range != target_.full_range) {

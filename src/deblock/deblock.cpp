@@ -69,7 +69,7 @@ void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
   // A picture that nobody refers to or looks at need not be filtered.
   const bool seen =
       picture.is(kPicReference) || settings.CalcQuality != 0 || picture.source->recon_preview != nullptr;
-  if (settings.DeblockMode != 1 && seen) {
+  if (settings.DeblockMode != kFilterOff && seen) {
     if (deep)
       filter_rows<uint16_t>(job, pool, level, memory);
     else

@@ -19,7 +19,7 @@ struct DeblockJob {
   std::span<const MbFilterInfo> filter;
 };
 
-// Filters the picture as clause 8.7 asks (not at all with DeblockMode 1) and pads every plane. Rows run as a
+// Filters the picture as clause 8.7 asks (not at all with kFilterOff) and pads every plane. Rows run as a
 // wavefront on the pool; returns when all is done. Called from a pool task.
 void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
                  std::pmr::memory_resource* memory);

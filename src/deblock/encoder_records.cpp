@@ -59,7 +59,7 @@ EncoderRecords::EncoderRecords(const DeblockJob& job)
       motion_(job.picture->recon->motion),
       width_(job.picture->params->mb_map.aligned_width),
       mbaff_(job.picture->params->seq.mb_adaptive_frame_field_flag),
-      across_slices_(job.picture->params->settings.DeblockMode != 2) {
+      across_slices_(job.picture->params->settings.DeblockMode != kFilterInsideSlices) {
   for (int set = 0; set < 3; ++set)
     for (int list = 0; list < 2; ++list)
       for (int ref = 0; ref < job.picture->refs[set].count[list]; ++ref)

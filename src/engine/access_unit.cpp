@@ -34,7 +34,7 @@ int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateContro
 
   const size_t start_codes = settings.AnnexB ? 4 * job.slices.size() : 0;
   const bool aligned = video_type_has(settings.VideoType, kTypeAlignedUnits);
-  const bool cabac = settings.EntropyMode == 1;
+  const bool cabac = settings.EntropyMode == kEntropyCabac;
   size_t slice_bytes = 0;
   if (settings.RCMode != kIntraSize && cabac) {
     const int32_t mb_bits = aligned && picture.type != kPictureI ? 3072 : raw_mb_bits(*picture.params);

@@ -29,7 +29,7 @@ int32_t parallel_pictures(const InternalSettings& settings) {
 // False: no valid settings come out of the record.
 bool make_valid(InternalSettings& settings, const FrameInfo& frame) {
   if (!settings_validate(settings, frame)) return false;
-  // Without vector instructions, film grain gets no care.
+  // Film grain is not preserved on the plain level (see cpu_opt in the public header).
   if (cpu_level(settings.CpuOpt) == CpuLevel::plain) settings.FGOStrength = 0;
   return true;
 }
@@ -149,7 +149,7 @@ CodingParamsPtr CVideoEncoderAVC::derive() const {
 
 bool CVideoEncoderAVC::Start(IVideoCallback& callback, StatsStore* statistics, PictureHook hook) {
   if (run_) return false;
-  if (QualityMonitor::is_present()) settings_.CalcQuality |= 1;
+  if (QualityMonitor::is_present()) settings_.CalcQuality |= kMeasurePsnr;
   try {
     run_ = make_owned<Run>(memory_, derive(), settings_, callback, statistics, hook, host_, memory_);
   } catch (const std::exception& error) {

@@ -12,7 +12,7 @@
 namespace h264out {
 namespace {
 
-// Room in every access unit that the format wants to be left to others.
+// Bits that the format wants to be left free in every access unit.
 int32_t reserved_bits(const CodingParams& params) {
   return video_type_has(params.settings.VideoType, kTypeReservedBits) ? 48 : 0;
 }
@@ -97,11 +97,11 @@ void PictureCoder::change_settings() {
 // field did, an even number of steps would leave half of the lines out for ever.
 int32_t PictureCoder::next_refresh_row(const EncPicture& picture) {
   const InternalSettings& settings = params_->settings;
-  if (settings.AIRMode == 0) return -1;
+  if (settings.AIRMode == kNoIntraRefresh) return -1;
   if (!picture.is(kPicReference) || !picture.is_first()) return refresh_row_;
   const int32_t rows = params_->mb_map.aligned_height >> params_->seq.field_pic_coding;
   const bool tall = rows >= 45;
-  const bool split = settings.AIRMode == 4;
+  const bool split = settings.AIRMode == kIntraRefreshSingleRows;
   refresh_row_ += split ? 1 : settings.AIRMode * (tall ? 2 : 1);
   const int32_t cycle = settings.AIRSplitFrequency != 0 ? settings.AIRSplitFrequency : tall ? 6 : 4;
   if (picture.type == kPictureI || refresh_row_ >= rows || (split && refresh_row_ % cycle == 0))

@@ -18,7 +18,7 @@ PlaneErrors measure(const EncPicture& picture, int component, const PixelKernels
   PlaneErrors errors{.samples = static_cast<double>(plane.width) * height, .planes = 1};
   errors.squared_error =
       static_cast<double>(kernels.plane_ssd(source, recon, stride, stride, plane.width, height));
-  if (component == 0 && params.settings.CalcQuality > 1)
+  if (component == 0 && (params.settings.CalcQuality & kMeasureSsim) != 0)
     errors.ssim_sum = kernels.plane_ssim(source, recon, stride, stride, plane.width, height);
   return errors;
 }

@@ -12,7 +12,10 @@ InternalSettings with_announced_vectors(InternalSettings settings, const CodingP
   settings.SearchRange = std::min(settings.SearchRange, params.level_row->MaxVmvR);
   if (!vui.bitstream_restriction_flag) return settings;
   settings.SearchRange = std::min(settings.SearchRange, ((1 << vui.log2_max_mv_length_vertical) - 1) / 4);
-  if (settings.SearchRange == 0) settings.SubPelMode = settings.SubBlockMode = 0;
+  if (settings.SearchRange == 0) {
+    settings.SubPelMode = kWholeSamples;
+    settings.SubBlockMode = kNoPartitions;
+  }
   if (!vui.motion_vectors_over_pic_boundaries_flag) settings.OutOfPicMVs = 0;
   return settings;
 }

@@ -8,8 +8,6 @@
 
 namespace h264out {
 
-inline constexpr int32_t kMaxQp = 51;
-
 // Judges the size of a coded picture: estimated against the planning controller, real against the committed
 // one. With kCodeAgain it has changed `qp` (above kMaxQp: no QP fits, and chroma is coded coarser) or made
 // the picture a skipped one; with kAccept `qp` is as before.

@@ -15,7 +15,7 @@ namespace {
 Recoder::Setup recoder_setup(const TransrateEntry::Setup& setup) {
   const InternalSettings& settings = setup.params->settings;
   return {.bit_rate = settings.AvgBitrate,
-          .cabac = settings.EntropyMode != 0,
+          .cabac = settings.EntropyMode != kEntropyCavlc,
           .frame_rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick,
           .shown = setup.hook != nullptr,
           .level = setup.level};

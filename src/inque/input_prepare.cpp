@@ -18,9 +18,21 @@ uint32_t converter_code(int32_t value, std::initializer_list<std::pair<int32_t, 
 
 CscColour coded_colour(const VuiParams& vui) {
   CscColour colour;
-  colour.primaries = converter_code(vui.colour_primaries, {{4, 1}, {5, 2}, {6, 3}, {7, 3}, {9, 5}});
-  colour.transfer = converter_code(vui.transfer_characteristics, {{4, 1}, {5, 2}, {7, 3}, {8, 4}, {14, 5}});
-  colour.matrix = converter_code(vui.matrix_coefficients, {{4, 6}, {5, 1}, {6, 1}, {7, 2}, {9, 4}});
+  colour.primaries = converter_code(vui.colour_primaries, {{4, CSC_PRIMARIES_BT470M},
+                                                           {5, CSC_PRIMARIES_BT470BG},
+                                                           {6, CSC_PRIMARIES_SMPTE170M},
+                                                           {7, CSC_PRIMARIES_SMPTE170M},
+                                                           {9, CSC_PRIMARIES_BT2020}});
+  colour.transfer = converter_code(vui.transfer_characteristics, {{4, CSC_TRANSFER_BT470M},
+                                                                  {5, CSC_TRANSFER_BT470BG},
+                                                                  {7, CSC_TRANSFER_SMPTE240M},
+                                                                  {8, CSC_TRANSFER_LINEAR},
+                                                                  {14, CSC_TRANSFER_BT2020}});
+  colour.matrix = converter_code(vui.matrix_coefficients, {{4, CSC_MATRIX_FCC},
+                                                           {5, CSC_MATRIX_BT601},
+                                                           {6, CSC_MATRIX_BT601},
+                                                           {7, CSC_MATRIX_SMPTE240M},
+                                                           {9, CSC_MATRIX_BT2020}});
   return colour;
 }
 
@@ -92,7 +104,8 @@ InputPreparation::InputPreparation(const CodingParams& params, SharedThreadPool&
 }
 
 void InputPreparation::Update(const InternalSettings& settings) {
-  static constexpr uint32_t kModes[] = {0, 2, 3, 1, 0};
+  static constexpr uint32_t kModes[] = {CSC_FIELDS_KEPT, CSC_FIELDS_EVEN_ROWS, CSC_FIELDS_ODD_ROWS,
+                                        CSC_FIELDS_BLENDED, CSC_FIELDS_KEPT};
   options_.chroma_v_mode = kModes[settings.DeinterlaceSource];
   range_conversion_ = settings.PixelRangeConversion;
 }
@@ -102,7 +115,7 @@ CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& f
   if (const CscResult result = describe(request, from); result != CscResult::kOk) return result;
   from.colour = to.colour;
   // The two fields of interlaced video differ too much to share chroma samples.
-  if (params_.settings.InterlaceMode != 0) {
+  if (params_.settings.InterlaceMode != kFrameCoding) {
     from.flags &= ~CSC_FRAME_PROGRESSIVE;
     to.flags &= ~CSC_FRAME_PROGRESSIVE;
   }
@@ -110,7 +123,8 @@ CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& f
   const int32_t range = range_conversion_;
   const bool full_by_code = csc_find_fourcc(request.frame.fourcc)->full_range_input;
   const SeqParams& seq = params_.seq;
-  set_ranges(from, range == 1 || range == 4 || (range == 0 && full_by_code), to, range == 2 || range == 4,
+  set_ranges(from, range == kFullToLimited || range == kKeepFull || (range == kRangeByFormat && full_by_code),
+             to, range == kLimitedToFull || range == kKeepFull,
              seq.bit_depth_luma_minus8 != seq.bit_depth_chroma_minus8);
   if (const CscResult result = csc_convert(*context_, to, from, options_); result != CscResult::kOk)
     return result;

@@ -7,8 +7,8 @@
 #include "records/source_frame.h"
 #include "settings/internal_settings.h"
 
-// What rate control thinks in: a picture takes about cost / qscale bits. Six steps of the QP double the
-// scale.
+// Rate control works with quantiser scales: a picture takes about cost / qscale bits. Six steps of the QP
+// double the scale.
 namespace h264out {
 
 // At the same QP the types of pictures have these scales, by PictureType.

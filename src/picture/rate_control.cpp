@@ -12,7 +12,6 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kMaxQp = 51;
 constexpr int32_t kSmallestFiller = 48;  // bits of a filler unit without payload
 
 }  // namespace

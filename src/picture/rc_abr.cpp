@@ -24,7 +24,7 @@ double Complexity06(double cost) {
 
 // Statistics of the first pass, as far as this session uses them.
 std::span<const RcStatsRecord> records_for(const InternalSettings& settings, const StatsStore* stats) {
-  if (!stats || settings.Pass != 2) return {};
+  if (!stats || settings.Pass != kSecondPass) return {};
   const auto [skipped, used] = settings.StatPass2Values;
   std::span<const RcStatsRecord> records = stats->records();
   if (skipped > 0) records = records.subspan(std::min<size_t>(skipped, records.size()));
@@ -40,7 +40,7 @@ int32_t record_number(const EncPicture& picture) {
 // Those of a part don't replace the others.
 bool uses_all_records(const InternalSettings& settings) {
   const auto [skipped, used] = settings.StatPass2Values;
-  return settings.Pass != 2 || (skipped <= 0 && used <= 0);
+  return settings.Pass != kSecondPass || (skipped <= 0 && used <= 0);
 }
 
 }  // namespace

@@ -8,7 +8,6 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kMaxQp = 51;
 constexpr double kRoomOfStep = 0.1;     // share of a picture's room that a step of the QP takes, roughly
 constexpr double kSmallChange = 0.065;  // of the cost from picture to picture, for which steps are counted
 constexpr double kOtherScene = 0.4;     // beyond this change the last picture says nothing

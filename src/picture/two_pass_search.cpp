@@ -10,7 +10,7 @@ namespace {
 
 constexpr int32_t kAverageWindow = 4;
 
-// What viewers notice hardly grows with the complexity.
+// Grows slowly with the complexity, as the errors do that viewers notice.
 double Complexity02(double complexity) {
   return std::pow(std::max(complexity, 10.0), 0.2);
 }

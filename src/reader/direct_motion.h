@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "bitstream/mb_context.h"
+#include "bitstream/mb_syntax_context.h"
 #include "reader/stream_picture.h"
 
 // Motion of skipped and direct macroblocks in B slices (clause 8.4.1.2).

@@ -353,7 +353,7 @@ class SliceDataReader {
     return {static_cast<int16_t>(difference[0]), static_cast<int16_t>(difference[1])};
   }
 
-  // Decoders add with 16 bits.
+  // Sums beyond 16 bits, which only damaged streams have, wrap as in FFmpeg's H.264 decoder (seen in 5.1).
   static MotionVector sum(MotionVector a, MotionVector b) {
     return {static_cast<int16_t>(a.x + b.x), static_cast<int16_t>(a.y + b.y)};
   }
@@ -379,7 +379,7 @@ class SliceDataReader {
     }
     qp_delta_ = in_.qp_delta(qp_delta_);
     const int lowest = -6 * (syntax_.bit_depth_luma - 8), qps = 52 - lowest;
-    // Half of that is allowed, but all decoders take more.
+    // The standard allows half of that (7.4.5), but FFmpeg's H.264 decoder (seen in 5.1) accepts more.
     if (qp_delta_ <= -qps || qp_delta_ >= qps) {
       damaged_ = true;
       return;

@@ -23,7 +23,7 @@ struct TickRate {
   uint32_t time_scale;
 };
 TickRate timing_of(const SeqParams& seq);
-// Without VUI the frame rate is the host's affair.
+// Frames a second; `otherwise` for a stream without VUI.
 double frame_rate_of(const SeqParams& seq, double otherwise);
 
 // The sets that a stream has sent so far. What a picture was started with lives on in its pointers.

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "bitstream/mb_context.h"
+#include "bitstream/mb_syntax_context.h"
 
 // Prediction of motion vectors from what lies around a partition (clause 8.4.1.3), by 4x4 block.
 namespace h264out {

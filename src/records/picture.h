@@ -8,7 +8,7 @@
 #include "settings/coding_params.h"
 
 // A picture (a frame or a field) on its way from the picture queue to the host, and the reconstructed
-// pictures that it refers to. Each part of the record names the room that writes it; the others only read.
+// pictures that it refers to. Each part of the record names the module that writes it; the others only read.
 // Only the encoding loop changes a picture's stage, which it keeps with its slot.
 namespace h264out {
 
@@ -19,7 +19,9 @@ enum PictureFlag : uint32_t {
   kPicReference = 0x8,
   kPicIdr = 0x10,
   kPicFirstField = 0x20,  // first field of a pair
-  kPicAuxiliary = 0x100,  // alpha plane of the primary picture
+  // The alpha plane of the primary picture. The exported functions make no such pictures: what treats them in
+  // the modules above is reached by tests alone.
+  kPicAuxiliary = 0x100,
   kPicBufferingPeriod = 0x200,
   kPicNewParameterSets = 0x400,  // the first picture with its parameter sets
 };

@@ -161,16 +161,16 @@ struct LevelScales {
   int qp_per;  // QP' / 6
 };
 
-// Some decoders scale the DC levels of 8-bit I_16x16 macroblocks (8.5.10) by a factor of 15 bits, and drop
-// the lowest bits of a larger one. Only scaling lists with a high first weight have bits there. `scale` is
-// the factor of the first coefficient, times 2^(QP' / 6).
+// FFmpeg's H.264 decoder (seen in 5.1) scales the DC levels of 8-bit I_16x16 macroblocks (8.5.10) by a factor
+// of 15 bits, and drops the lowest bits of a larger one. Only scaling lists with a high first weight have
+// bits there. `scale` is the factor of the first coefficient, times 2^(QP' / 6).
 constexpr bool dc_scale_is_safe(int32_t scale, int max_sample) {
   return max_sample > 255 || scale < 8192 || scale % 32 == 0;
 }
 
-// Blocks that are transformed together. Samples lie in the macroblock, but the prediction of a single block is
-// packed. Levels and coefficients of a block are in raster order, and the blocks follow one another in decoding
-// order (6.4.3).
+// Blocks that are transformed together. Samples lie in the macroblock, but the prediction of a single block
+// is packed. Levels and coefficients of a block are in raster order, and the blocks follow one another in
+// decoding order (6.4.3).
 enum BlockArea : uint8_t {
   kLumaQuadrant,    // four 4x4 blocks
   kChromaQuadrant,  // the same, of a component with eight columns

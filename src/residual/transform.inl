@@ -124,8 +124,8 @@ inline I16 multiply_high(const I16& a, const I16& b) {
 }
 
 // Clauses 8.5.12.1 and 8.5.13: level * factor * 2^(qp_per - shift), rounded. With 8-bit samples, residuals of
-// full contrast can overflow 16 bits at high QPs. They wrap, here and in the inverse transform, as in common
-// decoders.
+// full contrast can overflow 16 bits at high QPs. They wrap, here and in the inverse transform, as in
+// FFmpeg's H.264 decoder (seen in 5.1).
 template <typename T>
 inline Lanes<T> scale(const I16& level, const I16& factor, int qp_per, int shift) {
   if constexpr (sizeof(T) == 4) {

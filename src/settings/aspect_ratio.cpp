@@ -52,7 +52,8 @@ AspectRatio derive_aspect_ratio(const InternalSettings& settings, const FrameInf
   const int64_t picture_height = settings.PAR_Height < 1 ? frame.Height : settings.PAR_Height;
   AspectRatio ratio =
       nearest_ratio(frame.Height * picture_width, frame.Width * picture_height, always_extended);
-  // Half a ratio says nothing, so neither does the stream.
+  // If the host has set a side of the sample aspect ratio to 0, only ratios of Table E-1 are derived; any
+  // other is sent as 0:0, which means "unspecified".
   if (ratio.idc == kExtendedSar && settings.SAR_Width >= 0 && settings.SAR_Height >= 0) {
     ratio.sar_width = ratio.sar_height = 0;
   }

@@ -64,7 +64,7 @@ void check_buffer_size(EncoderSettings& s, Report& report) {
     s.cpb_size_scale = smallest_scale;
   } else {
     int32_t scaled = scale_for_stream(bits, kCpbSizeShift, s.cpb_size_scale);
-    if (scaled < smallest) {  // rounding must not cost a frame
+    if (scaled < smallest) {  // rounded down, it would hold a frame less
       scaled = smallest;
       s.cpb_size_scale = smallest_scale;
     }

@@ -5,6 +5,7 @@
 #include "settings/checks.h"
 #include "settings/fields.h"
 #include "settings/frame_rate.h"
+#include "settings/frame_timing.h"
 
 // Rules between fields.
 namespace h264out {
@@ -96,14 +97,14 @@ void check_rate_control(EncoderSettings& s, Report& report) {
 
 void check_pulldown(EncoderSettings& s, Report& report) {
   const int32_t mode = s.video_pulldown_flag;
-  if (mode != 1 && mode != 2 && mode != 4 && mode != 5) return;
+  if (!pulldown_from_24_to_30(mode) && !pulldown_from_24_to_60(mode)) return;
   const int64_t rate = rate_times_100(s.frame_rate);
   if (rate == 2997 || rate == 3000 || rate == 5994 || rate == 6000) return;
   if (report.violated(
           ". Adjusted to VIDEO_PULLDOWN_NONE.",
           "Logical restriction E%d(incorrect value %d): invalid frame_rate (%f)/pulldown combination%s",
           fields::video_pulldown_flag.number, mode, s.frame_rate)) {
-    s.video_pulldown_flag = 0;
+    s.video_pulldown_flag = kNoPulldown;
   }
 }
 

@@ -77,19 +77,20 @@ class ClampPass {
   void time_base() { clamp_all(1, INT32_MAX, {&s_.TimeScale, &s_.NumUnitsInTick}); }
 
   void coding_format() {
-    const bool known_profile = s_.Profile != 144 && level_profile_index(s_.Profile) >= 0;
-    if (!known_profile) set(s_.Profile, 77);
+    const bool known_profile = s_.Profile != kProfileHigh444 && level_profile_index(s_.Profile) >= 0;
+    if (!known_profile) set(s_.Profile, kProfileMain);
     apply_profile_limits(change_, s_);
     if (level_row_index(s_.Level) < 0) set(s_.Level, kAutoLevel);
-    clamp(s_.ChromaFormat, 1, s_.Profile < 100 ? 1 : 2);
-    clamp(s_.EntropyMode, 0, 1);
-    clamp(s_.TransformType, 0, s_.Profile < 100 ? 0 : 2);
-    clamp(s_.InterlaceMode, 0, 2);
+    clamp(s_.ChromaFormat, 1, s_.Profile < kProfileHigh ? 1 : 2);
+    clamp(s_.EntropyMode, kEntropyCavlc, kEntropyCabac);
+    clamp(s_.TransformType, kOnlyTransform4x4,
+          s_.Profile < kProfileHigh ? kOnlyTransform4x4 : kOnlyTransform8x8);
+    clamp(s_.InterlaceMode, kFrameCoding, kMbaffCoding);
   }
 
   void slices() {
     set(s_.SliceMode, 0);
-    const int32_t row_height = s_.InterlaceMode != 0 ? 32 : 16;
+    const int32_t row_height = s_.InterlaceMode != kFrameCoding ? 32 : 16;
     clamp(s_.SliceArgument, 0, (frame_.Height + row_height - 1) / row_height);
   }
 
@@ -139,11 +140,12 @@ class ClampPass {
       s_.RCMode = kConstantQp;
     }
     clamp(s_.RCMode, kConstantQp, kIntraSize);
-    clamp(s_.Pass, 0, s_.RCMode == kVariableRate || s_.RCMode == kConstantRate ? 2 : 0);
-    clamp(s_.StatPass1Value, 0, s_.Pass == 2 ? 0 : INT32_MAX);
-    for (int32_t& value : s_.StatPass2Values) clamp(value, 0, s_.Pass == 2 ? INT32_MAX : 0);
+    clamp(s_.Pass, kOnePass,
+          s_.RCMode == kVariableRate || s_.RCMode == kConstantRate ? kSecondPass : kOnePass);
+    clamp(s_.StatPass1Value, 0, s_.Pass == kSecondPass ? 0 : INT32_MAX);
+    for (int32_t& value : s_.StatPass2Values) clamp(value, 0, s_.Pass == kSecondPass ? INT32_MAX : 0);
     clamp_all(0, s_.RCMode != kConstantQp ? 1 : 0, {&s_.UseNalHRD, &s_.UseVclHRD});
-    clamp(s_.CpbFullnessUnits, 0, 2);
+    clamp(s_.CpbFullnessUnits, H264OUT_BUFFER_PERCENT, H264OUT_BUFFER_90KHZ);
     clamp_all(0, 15, {&s_.BitRateScale, &s_.CpbSizeScale});
     clamp_all(1, INT32_MAX, {&s_.AvgBitrate, &s_.HssRate});
     clamp(s_.CpbSize, 0, INT32_MAX);
@@ -205,15 +207,15 @@ class ClampPass {
 
   void buffer_fullness() {
     int64_t full = 100;
-    if (s_.CpbFullnessUnits == 1) full = s_.CpbSize;
-    if (s_.CpbFullnessUnits == 2) full = int64_t{s_.CpbSize} * 90000 / s_.HssRate;
+    if (s_.CpbFullnessUnits == H264OUT_BUFFER_BITS) full = s_.CpbSize;
+    if (s_.CpbFullnessUnits == H264OUT_BUFFER_90KHZ) full = int64_t{s_.CpbSize} * 90000 / s_.HssRate;
     clamp(s_.CpbFullness, 1, std::max<int64_t>(full, 1));
     clamp(s_.CpbFullnessTarget, 0, full);
   }
 
   void picture_sizes() {
     int64_t average = int64_t{s_.AvgBitrate} * s_.NumUnitsInTick / s_.TimeScale;
-    if (s_.InterlaceMode == 1) average /= 2;
+    if (s_.InterlaceMode == kFieldCoding) average /= 2;
     if (s_.SliceArgument > 1) average /= s_.SliceArgument;
     const int64_t smallest_slice = s_.MaxSliceSize > 0 ? average + average / 4 : 0;
     clamp(s_.MaxSliceSize, smallest_slice, INT32_MAX);
@@ -241,13 +243,13 @@ class ClampPass {
   }
 
   void motion_search() {
-    clamp(s_.SubPelMode, 0, 3);
-    clamp(s_.SubBlockMode, 0, 2);
+    clamp(s_.SubPelMode, kWholeSamples, kQuarterSamplesInReferences);
+    clamp(s_.SubBlockMode, kNoPartitions, kPartitions8x8);
     clamp_all(0, 1, {&s_.WeightedPred, &s_.WeightedBiPred});
     clamp(s_.NumRefFrames, fewest_references(), s_.MaxIntraPeriod == 1 ? 0 : 16);
     clamp(s_.SearchRange, 0, 511);
     if (s_.SearchRange == 0) set_all(0, {&s_.SubPelMode, &s_.SubBlockMode});
-    if (s_.InterlaceMode == 2) set(s_.WeightedPred, 0);
+    if (s_.InterlaceMode == kMbaffCoding) set(s_.WeightedPred, 0);
   }
 
   int32_t fewest_references() const {
@@ -258,20 +260,20 @@ class ClampPass {
   }
 
   void macroblock_kinds() {
-    if (s_.TransformType == 0) set_all(0, {&s_.EnableIntra_8x8, &s_.EnableInter_8x8});
-    if (s_.TransformType == 2) {
+    if (s_.TransformType == kOnlyTransform4x4) set_all(0, {&s_.EnableIntra_8x8, &s_.EnableInter_8x8});
+    if (s_.TransformType == kOnlyTransform8x8) {
       set_all(0, {&s_.EnableIntra_16x16, &s_.EnableInter_16x16, &s_.EnableIntra_4x4, &s_.EnableInter_4x4});
     }
     if (s_.EnableIntra_16x16 == 0 && s_.EnableIntra_8x8 == 0 && s_.EnableIntra_4x4 == 0) {
-      set(s_.TransformType == 2 ? s_.EnableIntra_8x8 : s_.EnableIntra_16x16, 1);
+      set(s_.TransformType == kOnlyTransform8x8 ? s_.EnableIntra_8x8 : s_.EnableIntra_16x16, 1);
     }
   }
 
   void filter_and_parameter_sets() {
-    clamp(s_.DeblockMode, 0, 2);
+    clamp(s_.DeblockMode, kFilterAllEdges, kFilterInsideSlices);
     clamp_all(-6, 6, {&s_.AlphaC0Offset, &s_.BetaOffset});
     clamp_all(-26, 25, {&s_.PicInitQpMinus26, &s_.PicInitQsMinus26});
-    if (s_.Profile < 100) set(s_.UseScalingMatrix, 0);
+    if (s_.Profile < kProfileHigh) set(s_.UseScalingMatrix, 0);
     // Decoders that don't know how far B pictures reorder would have to guess.
     if ((s_.VUIFlags & kVuiChosen) != 0 && s_.BFramesReference != 0 && !has(kTypeLongG)) {
       set(s_.VUIFlags, s_.VUIFlags | kVuiRestriction);
@@ -286,15 +288,16 @@ class ClampPass {
     clamp(s_.TimeScale, 1, int64_t{kMaxFramesPerSecond} * s_.NumUnitsInTick);
     clamp_all(-1, 1 << 20, {&s_.PAR_Width, &s_.PAR_Height});
     clamp_all(-1, 65535, {&s_.SAR_Width, &s_.SAR_Height});
-    clamp(s_.VideoFormat, 0, 5);
+    clamp(s_.VideoFormat, kComponentVideo, kUnspecifiedSystem);
     clamp(s_.VideoFullRange, 0, 1);
-    clamp(s_.StreamType, 0, 3);
-    if (s_.PulldownMode < 0 || s_.PulldownMode > 8) set(s_.PulldownMode, 8);
-    if (s_.InterlaceMode == 1) set(s_.PulldownMode, 0);
+    clamp(s_.StreamType, kSlicesOnly, kSendParameterSets);
+    if (s_.PulldownMode < kNoPulldown || s_.PulldownMode > kPulldownTriple)
+      set(s_.PulldownMode, kPulldownTriple);
+    if (s_.InterlaceMode == kFieldCoding) set(s_.PulldownMode, kNoPulldown);
   }
 
   void decisions_and_source() {
-    clamp(s_.RDOMode, 0, 3);
+    clamp(s_.RDOMode, kRdoOff, kTrialRates);
     clamp_all(0, 2,
               {&s_.FastIntraDecision, &s_.FastInterDecision, &s_.FastMRME, &s_.FastSBME,
                &s_.HadamardTransform, &s_.QuantOptimization, &s_.GrainOptimization});
@@ -316,7 +319,8 @@ class ClampPass {
     clamp(s_.NumParallelPics, 0, 4);
     clamp(s_.Buffering, 0, 30);
     clamp(s_.EncodingBuffering, 0, s_.Buffering);
-    if (s_.AIRMode < 0 || s_.AIRMode > 4) set(s_.AIRMode, 0);
+    if (s_.AIRMode < kNoIntraRefresh || s_.AIRMode > kIntraRefreshSingleRows)
+      set(s_.AIRMode, kNoIntraRefresh);
     clamp(s_.AIRSplitFrequency, 0, 64);
     clamp(s_.AIRQPOffset, -10, 10);
     clamp(s_.ConstrainedIntraPred, 0, 1);
@@ -325,14 +329,14 @@ class ClampPass {
   void xavc_long_gop() {
     const bool high = has(kTypeXavcHigh);
     const int32_t depth = high ? 8 : 10;
-    const bool as_wanted = s_.Profile == (high ? 100 : 122) && s_.ChromaFormat == (high ? 1 : 2) &&
-                           s_.BitDepthLuma == depth && s_.BitDepthChroma == depth &&
-                           (!high || s_.RCMode == kVariableRate);
+    const bool as_wanted = s_.Profile == (high ? kProfileHigh : kProfileHigh422) &&
+                           s_.ChromaFormat == (high ? 1 : 2) && s_.BitDepthLuma == depth &&
+                           s_.BitDepthChroma == depth && (!high || s_.RCMode == kVariableRate);
     if (!as_wanted) {
-      set(s_.Profile, high ? 100 : 122);
+      set(s_.Profile, high ? kProfileHigh : kProfileHigh422);
       set(s_.ChromaFormat, high ? 1 : 2);
       set_all(depth, {&s_.BitDepthLuma, &s_.BitDepthChroma});
-      if (high) set(s_.InterlaceMode, 0);
+      if (high) set(s_.InterlaceMode, kFrameCoding);
     }
     set(s_.WriteAUD, 1);
     set(s_.RCMode, kVariableRate);
@@ -348,14 +352,15 @@ class ClampPass {
 
   void intra_formats() {
     const bool high10 = has(kTypeHigh10Intra);
-    set(s_.Profile, high10 ? 110 : 122);
+    set(s_.Profile, high10 ? kProfileHigh10 : kProfileHigh422);
     set(s_.ChromaFormat, high10 ? 1 : 2);
-    set(s_.EntropyMode, high10 ? 1 : 0);
+    set(s_.EntropyMode, high10 ? kEntropyCabac : kEntropyCavlc);
     set_all(10, {&s_.BitDepthLuma, &s_.BitDepthChroma});
-    if (s_.InterlaceMode == 1) set(s_.InterlaceMode, 0);
+    if (s_.InterlaceMode == kFieldCoding) set(s_.InterlaceMode, kFrameCoding);
 
-    set_all(1, {&s_.MaxIntraPeriod, &s_.MinIntraPeriod, &s_.IDRPeriod, &s_.WriteAUD, &s_.DeblockMode});
-    if (s_.Pass == 2) set(s_.Pass, 1);
+    set_all(1, {&s_.MaxIntraPeriod, &s_.MinIntraPeriod, &s_.IDRPeriod, &s_.WriteAUD});
+    set(s_.DeblockMode, kFilterOff);
+    if (s_.Pass == kSecondPass) set(s_.Pass, kFirstPass);
     set(s_.SliceArgument, video_type_intra_slices(s_.VideoType));
     set(s_.SliceQPDeltaMin, -38);
     set(s_.SliceQPDeltaMax, 25);
@@ -367,7 +372,7 @@ class ClampPass {
     if (!has(kTypeIntra4x4)) set(s_.EnableIntra_4x4, 0);
     if (s_.EnableIntra_4x4 == 0) {
       set(s_.EnableIntra_8x8, 1);
-      if (s_.TransformType == 0) set(s_.TransformType, 1);
+      if (s_.TransformType == kOnlyTransform4x4) set(s_.TransformType, kBothTransforms);
     }
   }
 
@@ -384,7 +389,7 @@ ClampResult settings_validate_clamp(InternalSettings& settings, const FrameInfo&
 }
 
 bool settings_validate(InternalSettings& settings, const FrameInfo& frame) {
-  constexpr int kPasses = 4;  // the last one only looks
+  constexpr int kPasses = 4;  // the last one has to find nothing to change
   for (int pass = 0; pass < kPasses; ++pass) {
     const ClampResult result = settings_validate_clamp(settings, frame);
     if (result != ClampResult::kChanged) return result == ClampResult::kUnchanged;

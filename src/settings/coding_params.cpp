@@ -40,7 +40,7 @@ int32_t default_active_minus1(int32_t frames, bool fields, int32_t limit) {
 
 PicParams picture_params(const InternalSettings& settings, const SeqParams& seq) {
   PicParams pps;
-  pps.entropy_coding_mode_flag = settings.EntropyMode == 1;
+  pps.entropy_coding_mode_flag = settings.EntropyMode == kEntropyCabac;
   pps.bottom_field_pic_order_in_frame_present_flag = settings.BottomFieldPocPresent != 0;
   pps.num_ref_idx_l0_default_active_minus1 =
       default_active_minus1(settings.NumRefFrames, seq.field_pic_coding, settings.MaxL0Active);
@@ -51,9 +51,10 @@ PicParams picture_params(const InternalSettings& settings, const SeqParams& seq)
   pps.pic_init_qp_minus26 = settings.PicInitQpMinus26;
   pps.pic_init_qs_minus26 = settings.PicInitQsMinus26;
   pps.chroma_qp_index_offset = settings.CbOffset;
-  pps.second_chroma_qp_index_offset = settings.Profile >= 100 ? settings.CrOffset : settings.CbOffset;
+  pps.second_chroma_qp_index_offset =
+      settings.Profile >= kProfileHigh ? settings.CrOffset : settings.CbOffset;
   pps.constrained_intra_pred_flag = settings.ConstrainedIntraPred != 0;
-  pps.transform_8x8_mode_flag = settings.TransformType != 0;
+  pps.transform_8x8_mode_flag = settings.TransformType != kOnlyTransform4x4;
   if (settings.UseScalingMatrix != 0 && !seq.scaling.present) {
     pps.scaling = sent_scaling_matrix(settings);
   } else {

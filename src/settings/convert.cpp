@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "settings/frame_rate.h"
+#include "settings/frame_timing.h"
 #include "settings/levels.h"
 #include "settings/saturate.h"
 #include "settings/video_types.h"
@@ -174,15 +175,16 @@ auto lists_8x8(Host& host) {
 // --- from the host ---
 
 void take_format(InternalSettings& own, const EncoderSettings& host) {
-  own.Profile = host.profile_id == 2 ? 77 : level_profile_idc(host.profile_id);  // 2 is not offered to hosts
+  own.Profile =
+      host.profile_id == 2 ? kProfileMain : level_profile_idc(host.profile_id);  // 2 is not offered to hosts
   own.Level = host.level_id == 0 ? kAutoLevel : host.level_id;
   own.ChromaFormat = host.chroma_format >= H264OUT_CHROMA_400 && host.chroma_format <= H264OUT_CHROMA_444
                          ? host.chroma_format - 1
                          : 1;
-  own.TransformType = own.Profile >= 100 ? 1 : 0;
+  own.TransformType = own.Profile >= kProfileHigh ? kBothTransforms : kOnlyTransform4x4;
   own.InterlaceMode = host.interlace_mode == H264OUT_INTERLACED || host.interlace_mode == H264OUT_MBAFF
                           ? host.interlace_mode
-                          : 0;
+                          : kFrameCoding;
   own.TopFieldFirst = host.field_order == 0 ? 1 : 0;
   own.BFramesCount = std::max(host.reordering_delay, 1) - 1;
 }
@@ -218,56 +220,26 @@ void take_rate_control(InternalSettings& own, const EncoderSettings& host) {
 }
 
 void take_tools(InternalSettings& own, const EncoderSettings& host) {
-  own.SubBlockMode = host.inter_search_shape == 1 ? 2 : 0;
-  own.DeblockMode = host.use_deblocking_filter == 0 ? 1 : 0;
-  own.RDOMode = 0;
-  if (host.rd_optimization != 0) {
-    own.RDOMode = host.fast_rd_optimization == 0 ? 3 : host.fast_rd_optimization == 2 ? 2 : 1;
-  }
+  own.SubBlockMode = host.inter_search_shape == 1 ? kPartitions8x8 : kNoPartitions;
+  own.DeblockMode = host.use_deblocking_filter == 0 ? kFilterOff : kFilterAllEdges;
+  own.RDOMode = host.rd_optimization == 0        ? kRdoOff
+                : host.fast_rd_optimization == 0 ? kTrialRates
+                : host.fast_rd_optimization == 2 ? kTrialRatesInReferences
+                                                 : kModelledRates;
   own.UseScalingMatrix = host.use_scaling_matrix == 1 ? 1 : 0;
   std::ranges::copy(host.scaling_list_present, own.ScalingListPresent.begin());
   for (size_t i = 0; i < 6; ++i) std::copy_n(lists_4x4(host)[i], 16, own.ScalingList4x4[i].begin());
   for (size_t i = 0; i < 2; ++i) std::copy_n(lists_8x8(host)[i], 64, own.ScalingList8x8[i].begin());
 }
 
-// The first frame's number, counted in the fields that pull-down makes of the frames before it.
-int32_t pulldown_offset(int32_t mode, int32_t first_frame) {
-  struct Fields {
-    int32_t per_pair, per_odd_frame;
-  };
-  constexpr Fields kFields[] = {{4, 2}, {5, 2}, {5, 3}, {4, 2}, {10, 4}, {10, 6}, {4, 2}, {8, 4}, {12, 6}};
-  const Fields fields =
-      mode >= 0 && mode < static_cast<int32_t>(std::size(kFields)) ? kFields[mode] : kFields[0];
-  return saturate(int64_t{first_frame / 2} * fields.per_pair + first_frame % 2 * fields.per_odd_frame);
-}
-
-// Of Table E-2: 1 PAL, 2 NTSC, 5 unspecified.
-int32_t video_format(const EncoderSettings& host) {
-  switch (rate_times_100(host.frame_rate)) {
-    case 2397:
-    case 2398:
-    case 2997:
-    case 3000:
-    case 5994:
-    case 6000:
-      return 2;
-    case 2500:
-    case 5000:
-      return 1;
-    default:
-      break;
-  }
-  if (host.height == 288 || host.height == 576) return 1;
-  return host.height == 240 || host.height == 480 ? 2 : 5;
-}
-
 void take_stream(InternalSettings& own, const EncoderSettings& host) {
   own.VUIFlags = static_cast<int32_t>(host.vui_presentation);
   own.CustomBitFlags = static_cast<int32_t>(host.custom_bit_flags);
-  if (host.video_format == -1) own.VideoFormat = video_format(host);
-  own.VideoFullRange = host.convert_pixel_range == 2 || host.convert_pixel_range == 4 ? 1 : 0;
+  if (host.video_format == -1) own.VideoFormat = tv_system_of_picture(host);
+  own.VideoFullRange =
+      host.convert_pixel_range == kLimitedToFull || host.convert_pixel_range == kKeepFull ? 1 : 0;
   own.PicNumOffset = saturate(int64_t{2} * host.timestamp_offset);
-  own.PulldownFieldOffset = pulldown_offset(host.video_pulldown_flag, host.timestamp_offset);
+  own.PulldownFieldOffset = displayed_fields(host.video_pulldown_flag, host.timestamp_offset);
 }
 
 void take_type(InternalSettings& own, const EncoderSettings& host) {
@@ -302,10 +274,12 @@ void report_buffer(EncoderSettings& host, const InternalSettings& own) {
 }
 
 void report_tools(EncoderSettings& host, const InternalSettings& own) {
-  host.inter_search_shape = own.SubBlockMode > 0 ? 1 : 0;
-  host.use_deblocking_filter = own.DeblockMode == 0 ? 1 : 0;
-  host.rd_optimization = own.RDOMode != 0 ? 1 : 0;
-  host.fast_rd_optimization = own.RDOMode == 0 || own.RDOMode == 3 ? 0 : own.RDOMode == 2 ? 2 : 1;
+  host.inter_search_shape = own.SubBlockMode > kNoPartitions ? 1 : 0;
+  host.use_deblocking_filter = own.DeblockMode == kFilterAllEdges ? 1 : 0;
+  host.rd_optimization = own.RDOMode != kRdoOff ? 1 : 0;
+  host.fast_rd_optimization = own.RDOMode == kRdoOff || own.RDOMode == kTrialRates ? 0
+                              : own.RDOMode == kTrialRatesInReferences             ? 2
+                                                                                   : 1;
   host.use_scaling_matrix = own.UseScalingMatrix;
   std::ranges::copy(own.ScalingListPresent, host.scaling_list_present);
   for (size_t i = 0; i < 6; ++i) std::ranges::copy(own.ScalingList4x4[i], lists_4x4(host)[i]);

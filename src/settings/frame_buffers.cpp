@@ -61,7 +61,7 @@ class OutputModel {
 
     const int32_t output = std::max(frame.time + delay_, now);
     if (!reference && output == now) return;
-    const bool fields = settings_.InterlaceMode == 1;
+    const bool fields = settings_.InterlaceMode == kFieldCoding;
     held_[static_cast<size_t>(count_++)] = {output + (fields ? frame.duration / 2 : 0), reference};
     most_frames_ = std::max(most_frames_, count_);
   }

@@ -21,28 +21,29 @@ constexpr Timing kTimings[] = {
     {10000, 100, 1},     {11988, 120000, 1001}, {20000, 200, 1},     {23976, 240000, 1001},
 };
 
-// video_format of Table E-2.
-enum VideoFormat : int32_t { kPal = 1, kNtsc = 2, kUnspecified = 5 };
-
-VideoFormat video_format_of(int64_t rate) {
+// The television system that broadcasts at this rate.
+TvSystem tv_system_of_rate(int64_t rate) {
   switch (rate) {
-    case 500:
     case 2500:
     case 5000:
-    case 10000:
       return kPal;
-    case 1499:
     case 2397:
     case 2398:
     case 2997:
     case 3000:
     case 5994:
     case 6000:
-    case 11988:
       return kNtsc;
     default:
-      return kUnspecified;
+      return kUnspecifiedSystem;
   }
+}
+
+// The same, also for rates that are derived from those of a system.
+TvSystem tv_system_of_related_rate(int64_t rate) {
+  if (rate == 500 || rate == 10000) return kPal;
+  if (rate == 1499 || rate == 11988) return kNtsc;
+  return tv_system_of_rate(rate);
 }
 
 void set_timing(EncoderSettings& settings, int64_t rate) {
@@ -70,10 +71,17 @@ int64_t timing_times_100(const EncoderSettings& settings) {
   return rate_times_100(static_cast<double>(settings.time_scale) / settings.num_units_in_tick);
 }
 
+TvSystem tv_system_of_picture(const EncoderSettings& settings) {
+  const TvSystem system = tv_system_of_rate(rate_times_100(settings.frame_rate));
+  if (system != kUnspecifiedSystem) return system;
+  if (settings.height == 288 || settings.height == 576) return kPal;
+  return settings.height == 240 || settings.height == 480 ? kNtsc : kUnspecifiedSystem;
+}
+
 void set_frame_rate(EncoderSettings& settings, int64_t rate) {
   if (timing_times_100(settings) != rate) set_timing(settings, rate);
   settings.frame_rate = static_cast<double>(settings.time_scale) / settings.num_units_in_tick;
-  settings.video_format = video_format_of(rate_times_100(settings.frame_rate));
+  settings.video_format = tv_system_of_related_rate(rate_times_100(settings.frame_rate));
   settings.timestamp_flag = settings.video_format == kPal ? 0 : 1;
 }
 

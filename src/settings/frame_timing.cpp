@@ -2,9 +2,44 @@
 
 #include <algorithm>
 
+#include "settings/saturate.h"
 #include "settings/video_types.h"
 
 namespace h264out {
+
+bool pulldown_from_24_to_30(int32_t mode) {
+  return mode == kPulldownTwoThree || mode == kPulldownThreeTwo;
+}
+
+bool pulldown_from_24_to_60(int32_t mode) {
+  return mode == kPulldownDoubleTriple || mode == kPulldownTripleDouble;
+}
+
+bool pulldown_triples_frames(int32_t mode) {
+  return pulldown_from_24_to_60(mode) || mode == kPulldownByFrame || mode == kPulldownTriple;
+}
+
+int32_t displayed_fields(int32_t pulldown_mode, int32_t frames) {
+  const auto fields = [&](int32_t of_pair, int32_t of_first) {
+    return saturate(int64_t{frames / 2} * of_pair + frames % 2 * of_first);
+  };
+  switch (pulldown_mode) {
+    case kPulldownTwoThree:
+      return fields(5, 2);
+    case kPulldownThreeTwo:
+      return fields(5, 3);
+    case kPulldownDoubleTriple:
+      return fields(10, 4);
+    case kPulldownTripleDouble:
+      return fields(10, 6);
+    case kPulldownDouble:
+      return fields(8, 4);
+    case kPulldownTriple:
+      return fields(12, 6);
+    default:
+      return fields(4, 2);
+  }
+}
 
 uint8_t pic_struct_of_frame(const InternalSettings& settings, int32_t input_number, uint8_t wish) {
   // Two and three fields in turn: top bottom top, bottom top, bottom top bottom, top bottom.
@@ -12,22 +47,22 @@ uint8_t pic_struct_of_frame(const InternalSettings& settings, int32_t input_numb
   const int32_t phase = settings.PicNumOffset / 2 + input_number;
   const int top_first = settings.TopFieldFirst != 0;
   switch (settings.PulldownMode) {
-    case 1:
+    case kPulldownTwoThree:
       return kPulldown[top_first][phase & 3];
-    case 2:
+    case kPulldownThreeTwo:
       return kPulldown[top_first][(phase + 1) & 3];
-    case 4:
+    case kPulldownDoubleTriple:
       return (phase & 1) != 0 ? 8 : 7;
-    case 5:
+    case kPulldownTripleDouble:
       return (phase & 1) != 0 ? 7 : 8;
-    case 6:
+    case kPulldownByFrame:
       return wish;
-    case 7:
+    case kPulldownDouble:
       return 7;
-    case 8:
+    case kPulldownTriple:
       return 8;
     default:
-      return settings.InterlaceMode == 0 ? 0 : top_first ? 3 : 4;
+      return settings.InterlaceMode == kFrameCoding ? 0 : top_first ? 3 : 4;
   }
 }
 
@@ -46,23 +81,9 @@ int32_t initial_output_delay(const InternalSettings& settings) {
     else if (settings.BFramesCount >= 3)
       fields = 4;
   }
-  switch (settings.PulldownMode) {
-    case 1:
-    case 2:
-      fields = (3 * fields + 1) / 2;
-      break;
-    case 4:
-    case 5:
-    case 6:
-    case 8:
-      fields *= 3;
-      break;
-    case 7:
-      fields *= 2;
-      break;
-    default:
-      break;
-  }
+  if (pulldown_from_24_to_30(settings.PulldownMode)) fields = (3 * fields + 1) / 2;
+  if (pulldown_triples_frames(settings.PulldownMode)) fields *= 3;
+  if (settings.PulldownMode == kPulldownDouble) fields *= 2;
   return video_type_has(settings.VideoType, kTypeShortOutputDelay) ? std::min(fields, 4) : fields;
 }
 

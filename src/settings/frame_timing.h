@@ -6,6 +6,14 @@
 
 namespace h264out {
 
+// What the modes of PulldownMode have in common.
+bool pulldown_from_24_to_30(int32_t mode);
+bool pulldown_from_24_to_60(int32_t mode);
+bool pulldown_triples_frames(int32_t mode);  // some frames, or all
+
+// Field periods for which the first `frames` frames are displayed.
+int32_t displayed_fields(int32_t pulldown_mode, int32_t frames);
+
 // How a frame is displayed (pic_struct of Table D-1), by pull-down mode. `wish` is the host's, for the mode
 // that leaves it to the host.
 uint8_t pic_struct_of_frame(const InternalSettings& settings, int32_t input_number, uint8_t wish);

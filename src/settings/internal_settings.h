@@ -1,11 +1,13 @@
 #pragma once
 
+#include <h264out/encoder_settings.h>
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
 
 // The settings that the encoder works on. They come from the host's EncoderSettings (convert.h), are brought
-// into range once (clamp.h), and reach every room inside CodingParams.
+// into range once (clamp.h), and reach every module inside CodingParams.
 namespace h264out {
 
 template <size_t N>
@@ -16,6 +18,29 @@ using ScalingLists4x4 = std::array<std::array<uint8_t, 16>, 6>;
 using ScalingLists8x8 = std::array<std::array<uint8_t, 64>, 2>;
 
 inline constexpr int32_t kAutoLevel = 100;
+inline constexpr int32_t kMaxQp = 51;
+
+// Profile: profile_idc (Annex A).
+enum ProfileIdc : int32_t {
+  kProfileCavlc444Intra = 44,
+  kProfileBaseline = 66,
+  kProfileMain = 77,
+  kProfileExtended = 88,
+  kProfileHigh = 100,  // this and the following have the 8x8 transform and scaling lists
+  kProfileHigh10 = 110,
+  kProfileHigh422 = 122,
+  kProfileHigh444 = 144,  // withdrawn from the standard in 2006
+  kProfileHigh444Predictive = 244,
+};
+
+// EntropyMode.
+enum EntropyCoding : int32_t { kEntropyCavlc = 0, kEntropyCabac = 1 };
+
+// TransformType.
+enum TransformChoice : int32_t { kOnlyTransform4x4 = 0, kBothTransforms = 1, kOnlyTransform8x8 = 2 };
+
+// InterlaceMode.
+enum PictureCoding : int32_t { kFrameCoding = 0, kFieldCoding = 1, kMbaffCoding = 2 };
 
 // RCMode.
 enum RateMode : int32_t {
@@ -24,6 +49,87 @@ enum RateMode : int32_t {
   kConstantRate = 2,
   kQuantiserRatio = 3,
   kIntraSize = 4,  // intra-only formats: a size for every picture
+};
+
+// Pass.
+enum Pass : int32_t { kOnePass = 0, kFirstPass = 1, kSecondPass = 2 };
+
+// SubPelMode: the finest motion vectors.
+enum VectorPrecision : int32_t {
+  kWholeSamples = 0,
+  kHalfSamples = 1,
+  kQuarterSamples = 2,
+  kQuarterSamplesInReferences = 3,  // half samples in other pictures
+};
+
+// SubBlockMode: the smallest partitions of inter macroblocks.
+enum PartitionChoice : int32_t { kNoPartitions = 0, kPartitions8x16 = 1, kPartitions8x8 = 2 };
+
+// RDOMode: where the rates of candidates come from in mode decision.
+enum RateSource : int32_t {
+  kRdoOff = 0,  // rates are modelled, too
+  kModelledRates = 1,
+  kTrialRatesInReferences = 2,  // modelled in other pictures
+  kTrialRates = 3,
+};
+
+// DeblockMode: disable_deblocking_filter_idc.
+enum LoopFilter : int32_t { kFilterAllEdges = 0, kFilterOff = 1, kFilterInsideSlices = 2 };
+
+// AIRMode: 1 to 3 are the macroblock rows that are refreshed together.
+enum IntraRefresh : int32_t { kNoIntraRefresh = 0, kIntraRefreshSingleRows = 4 };
+
+// PixelRangeConversion.
+enum RangeConversion : int32_t {
+  kRangeByFormat = 0,  // the pixel format says whether the source has full range; the stream has limited
+  kFullToLimited = 1,
+  kLimitedToFull = 2,
+  kKeepLimited = 3,
+  kKeepFull = 4,
+};
+
+// DeinterlaceSource.
+enum Deinterlacing : int32_t {
+  kKeepInterlaced = 0,
+  kKeepEvenLines = 1,
+  kKeepOddLines = 2,
+  kBlendFields = 3,
+};
+
+// VideoFormat: video_format of Table E-2.
+enum TvSystem : int32_t { kComponentVideo = 0, kPal = 1, kNtsc = 2, kUnspecifiedSystem = 5 };
+
+// PulldownMode: how long frames are displayed. Modes 1 and 2 make 30 frames a second of 24, modes 4 and 5
+// make 60. What each means in numbers is in frame_timing.h.
+enum Pulldown : int32_t {
+  kNoPulldown = 0,            // 3 means the same
+  kPulldownTwoThree = 1,      // two and three fields in turn
+  kPulldownThreeTwo = 2,      // the same, beginning with three
+  kPulldownDoubleTriple = 4,  // two and three frame periods in turn
+  kPulldownTripleDouble = 5,  // the same, beginning with three
+  kPulldownByFrame = 6,       // the host tells it with each frame
+  kPulldownDouble = 7,
+  kPulldownTriple = 8,
+};
+
+// WriteTS: the clock timestamps of picture timing messages.
+enum ClockTimestamps : int32_t { kNoTimestamps = 0, kShortTimestamps = 1, kFullTimestamps = 2 };
+
+// WritePPS: the pictures in front of which picture parameter sets are sent again.
+enum PpsRepetition : int32_t { kPpsWithIdr = 0, kPpsWithIntra = 1, kPpsWithAll = 2 };
+
+// CalcQuality: bits.
+enum QualityMeasure : int32_t { kMeasurePsnr = 1, kMeasureSsim = 2 };
+
+// The Fast settings and HadamardTransform.
+enum ToolUse : int32_t { kToolOff = 0, kToolOn = 1, kToolOutsideReferences = 2 };
+
+// StreamType: what is sent beside slices.
+enum StreamContent : int32_t {
+  kSlicesOnly = 0,
+  kSendSei = 1,
+  kSendSeiAndParameterSets = 2,
+  kSendParameterSets = 3,
 };
 
 // VUIFlags: with kVuiChosen the other bits say what the VUI holds.
@@ -62,6 +168,12 @@ struct InternalSettings {
 
   bool uses_hrd() const {
     return UseNalHRD != 0 || UseVclHRD != 0;
+  }
+  bool sends_sei() const {
+    return StreamType == kSendSei || StreamType == kSendSeiAndParameterSets;
+  }
+  bool sends_parameter_sets() const {
+    return StreamType == kSendParameterSets || StreamType == kSendSeiAndParameterSets;
   }
 };
 

@@ -15,7 +15,7 @@ constexpr int32_t kLowestProgressiveOnlyLevel = 42;
 
 // Of the frame as it is coded.
 int32_t frame_size_mbs(const InternalSettings& settings, const FrameInfo& frame) {
-  return level_frame_size_mbs(frame.Width, frame.Height, settings.InterlaceMode == 0);
+  return level_frame_size_mbs(frame.Width, frame.Height, settings.InterlaceMode == kFrameCoding);
 }
 
 int64_t mbs_per_second(const InternalSettings& settings, int32_t frame_size) {
@@ -78,7 +78,7 @@ bool cut_to_level(SettingChanges& change, InternalSettings& settings, const Fram
     change.clamp(settings.CpbSize, 0, buffer);
   }
   change.clamp(settings.SearchRange, 0, level.MaxVmvR);
-  if (settings.Level < kLowestInterlacedLevel) change.set(settings.InterlaceMode, 0);
+  if (settings.Level < kLowestInterlacedLevel) change.set(settings.InterlaceMode, kFrameCoding);
   return true;
 }
 
@@ -86,18 +86,19 @@ bool cut_to_level(SettingChanges& change, InternalSettings& settings, const Fram
 
 void apply_profile_limits(SettingChanges& change, InternalSettings& settings) {
   const int32_t profile = settings.Profile;
-  if (profile == 66) {
+  if (profile == kProfileBaseline) {
     change.set(settings.BFramesCount, 0);
-    change.set(settings.InterlaceMode, 0);
+    change.set(settings.InterlaceMode, kFrameCoding);
     change.set(settings.WeightedPred, 0);
     change.set(settings.WeightedBiPred, 0);
   }
-  if (profile == 66 || profile == 88) change.set(settings.EntropyMode, 0);
-  const int32_t max_depth = profile <= 100 ? 8 : 10;
+  if (profile == kProfileBaseline || profile == kProfileExtended)
+    change.set(settings.EntropyMode, kEntropyCavlc);
+  const int32_t max_depth = profile <= kProfileHigh ? 8 : 10;
   change.clamp(settings.BitDepthLuma, 8, max_depth);
   change.clamp(settings.BitDepthChroma, 8, max_depth);
-  if (profile < 122) change.clamp(settings.ChromaFormat, 0, 1);
-  if (profile != 144) change.set(settings.LosslessCompression, 0);
+  if (profile < kProfileHigh422) change.clamp(settings.ChromaFormat, 0, 1);
+  if (profile != kProfileHigh444) change.set(settings.LosslessCompression, 0);
 }
 
 int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& frame) {
@@ -110,15 +111,16 @@ int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& fra
   const int64_t bitrate = needed_bitrate(settings);
   const int64_t factor = level_factor(settings);
   // A level that the host has chosen is not held to the sides.
-  const int32_t for_sides = settings.Level == kAutoLevel
-                                ? level_fs_for_sides(frame.Width, frame.Height, settings.InterlaceMode == 0)
-                                : 0;
+  const int32_t for_sides =
+      settings.Level == kAutoLevel
+          ? level_fs_for_sides(frame.Width, frame.Height, settings.InterlaceMode == kFrameCoding)
+          : 0;
   for (const LevelLimitsRow& level : level_rows()) {
     if (level.MaxFS >= std::max(frame_size, for_sides) && level.MaxMBPS >= mbps && level.MaxDpbMbs >= dpb &&
         level.MaxCPB * factor >= cpb && level.MaxBR * factor >= bitrate &&
         level.MaxVmvR >= settings.SearchRange) {
-      return settings.InterlaceMode != 0 ? std::max(level.level_idc, kLowestInterlacedLevel)
-                                         : level.level_idc;
+      return settings.InterlaceMode != kFrameCoding ? std::max(level.level_idc, kLowestInterlacedLevel)
+                                                    : level.level_idc;
     }
   }
   return level_rows().back().level_idc;
@@ -139,7 +141,8 @@ bool apply_level_limits(SettingChanges& change, InternalSettings& settings, cons
   const int32_t level = automatic ? needed : settings.Level;
   change.clamp(settings.NumRefFrames, 0,
                std::max(references_that_fit(settings, frame, level), fewest_references(settings)));
-  if (settings.Profile != 66 && level >= kLowestProgressiveOnlyLevel) change.set(settings.InterlaceMode, 0);
+  if (settings.Profile != kProfileBaseline && level >= kLowestProgressiveOnlyLevel)
+    change.set(settings.InterlaceMode, kFrameCoding);
   return true;
 }
 

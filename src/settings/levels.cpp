@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "settings/internal_settings.h"
+
 namespace h264out {
 namespace {
 
@@ -33,8 +35,9 @@ struct ProfileFactors {
 };
 
 constexpr ProfileFactors kProfiles[] = {
-    {66, 1000, 1200},  {77, 1000, 1200},  {88, 1000, 1200},  {100, 1250, 1500},
-    {110, 3000, 3600}, {122, 4000, 4800}, {144, 4000, 4800},
+    {kProfileBaseline, 1000, 1200}, {kProfileMain, 1000, 1200},   {kProfileExtended, 1000, 1200},
+    {kProfileHigh, 1250, 1500},     {kProfileHigh10, 3000, 3600}, {kProfileHigh422, 4000, 4800},
+    {kProfileHigh444, 4000, 4800},
 };
 
 const LevelLimitsRow& row(int32_t level_idc) {

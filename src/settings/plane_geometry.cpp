@@ -35,7 +35,7 @@ bool frame_size_is_codable(int32_t width, int32_t height) {
 }
 
 FrameGeometry frame_geometry(const InternalSettings& settings, const FrameInfo& frame) {
-  const int32_t field_shift = settings.InterlaceMode != 0 ? 1 : 0;
+  const int32_t field_shift = settings.InterlaceMode != kFrameCoding ? 1 : 0;
   const int32_t align_y = 16 << field_shift;
   FrameGeometry geometry;
   geometry.luma = plane_geometry(frame.Width & ~1, frame.Height & ~1, 16, align_y, kMargin, field_shift);

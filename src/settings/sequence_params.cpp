@@ -18,24 +18,24 @@ void set_profile_and_level(SeqParams& seq, const InternalSettings& settings, int
   const auto has = [&](TypeFlag flag) { return video_type_has(settings.VideoType, flag); };
   seq.profile_idc = settings.Profile;
   // Of our streams, only those of Baseline keep the rules of another profile too.
-  const bool baseline = settings.Profile == 66;
+  const bool baseline = settings.Profile == kProfileBaseline;
   seq.constraint_set0_flag = baseline;
-  seq.constraint_set1_flag = settings.Profile == 77 || (baseline && has(kTypeConstraintSet1));
-  seq.constraint_set2_flag = settings.Profile == 88 || (baseline && has(kTypeOneSeg));
+  seq.constraint_set1_flag = settings.Profile == kProfileMain || (baseline && has(kTypeConstraintSet1));
+  seq.constraint_set2_flag = settings.Profile == kProfileExtended || (baseline && has(kTypeOneSeg));
   seq.constraint_set3_flag = has(kTypeAllIntra);
   seq.level_idc = level;
   if (level == 16) {
     // Level 1b, clause A.3.1 and A.3.2.
-    const bool by_flag = settings.Profile < 100;
+    const bool by_flag = settings.Profile < kProfileHigh;
     seq.level_idc = by_flag ? 11 : 9;
     seq.constraint_set3_flag |= by_flag;
   }
 }
 
 void set_picture_size(SeqParams& seq, const InternalSettings& settings, const FrameGeometry& geometry) {
-  seq.frame_mbs_only_flag = settings.InterlaceMode == 0;
-  seq.field_pic_coding = settings.InterlaceMode == 1;
-  seq.mb_adaptive_frame_field_flag = settings.InterlaceMode == 2;
+  seq.frame_mbs_only_flag = settings.InterlaceMode == kFrameCoding;
+  seq.field_pic_coding = settings.InterlaceMode == kFieldCoding;
+  seq.mb_adaptive_frame_field_flag = settings.InterlaceMode == kMbaffCoding;
   const int32_t field_shift = seq.frame_mbs_only_flag ? 0 : 1;
   seq.pic_width_in_mbs_minus1 = geometry.mb_map.width - 1;
   seq.pic_height_in_map_units_minus1 = (geometry.mb_map.height >> field_shift) - 1;
@@ -116,9 +116,9 @@ void set_colours(VuiParams& vui, int32_t value) {
 void set_colours_by_format(VuiParams& vui, int32_t coded_width) {
   if (coded_width > 720) {
     set_colours(vui, 1);
-  } else if (vui.video_format == 1) {
+  } else if (vui.video_format == kPal) {
     set_colours(vui, 5);
-  } else if (vui.video_format == 2) {
+  } else if (vui.video_format == kNtsc) {
     set_colours(vui, 6);
   }
 }
@@ -164,7 +164,7 @@ void choose_content(VuiParams& vui, const InternalSettings& settings) {
 
 // The intra-only camera formats have one fixed VUI.
 void set_intra_vui(VuiParams& vui) {
-  vui.video_format = 0;
+  vui.video_format = kComponentVideo;
   vui.video_signal_type_present_flag = true;
   vui.overscan_info_present_flag = vui.overscan_appropriate_flag = true;
   vui.colour_description_present_flag = true;
@@ -174,7 +174,7 @@ void set_intra_vui(VuiParams& vui) {
 
 void set_vui(VuiParams& vui, const InternalSettings& settings, int32_t coded_width) {
   vui.video_format = settings.VideoFormat;
-  if (settings.Profile >= 100) {
+  if (settings.Profile >= kProfileHigh) {
     vui.colour_description_present_flag = true;
     set_colours_by_format(vui, coded_width);
   }

@@ -8,6 +8,8 @@
 // Settings as text, one on a line: a key, "=" and a value. Blanks, tabs and commas separate words; a comment
 // runs from "#", ";", "|" or ">" to the end of its line; a text in double quotes may hold separators. Keys
 // may be in small or capital letters, numbers in decimal or as 0x...
+//
+// No exported function reads or writes such text: it serves programs that link this module.
 namespace h264out {
 
 // What a settings file says about the material.

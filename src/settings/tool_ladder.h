@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "settings/internal_settings.h"
+
 namespace h264out {
 
 // The tools that a performance level switches on, as far as the host's settings and the encoder's own have
@@ -10,7 +12,7 @@ struct ToolLadder {
   int32_t level;
 
   constexpr bool cabac() const { return level >= 8; }
-  constexpr int32_t subpel_mode() const { return level >= 7 ? 2 : 0; }
+  constexpr int32_t subpel_mode() const { return level >= 7 ? kQuarterSamples : kWholeSamples; }
   constexpr bool partitions() const { return level >= 9; }
   constexpr bool fast_partitions() const { return level < 11; }
   constexpr bool fast_references() const { return level < 10; }

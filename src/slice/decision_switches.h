@@ -11,8 +11,8 @@ struct DecisionSwitches {
   bool fast_references;  // FastMRME
   bool trial_coding;     // exact rates
   bool hadamard, chroma_hadamard;
-  int subpel;      // SubPelMode: 0 whole, 1 half, 2 quarter samples
-  int sub_blocks;  // SubBlockMode: 0 no partitions, 1 halves, 2 also quadrants
+  int subpel;      // VectorPrecision, up to kQuarterSamples
+  int sub_blocks;  // PartitionChoice
   bool intra16x16, intra8x8, intra4x4;
   bool intra_by_choice;  // false: these kinds are only for refreshed macroblocks
 };

@@ -18,7 +18,7 @@ void predict_from(SliceMbContext<Pel>& mb, const Pel* samples) {
   mb.luma.trial().job.pred = mb.luma.best().job.pred = samples;
 }
 
-// Where film grain matters, averages of two predictions look too smooth.
+// The average of two predictions smooths film grain away, so it costs more where grain is to be kept.
 template <class Pel>
 uint32_t with_grain_penalty(const SliceMbContext<Pel>& mb, uint32_t cost) {
   if (!mb.is_b || mb.picture->source->type_request == kRequestWeighted || cost >= kNoCost) return cost;
@@ -246,7 +246,7 @@ bool mb_decide_partition_fast(SliceMbContext<Pel>& mb) {
   uint32_t cost = kNoCost;
   InterCandidate inter;
   alignas(64) Pel samples[256];
-  for (int shape = mb.on.sub_blocks > 1 ? kPart8x8 : kPart8x16; shape >= kPart16x8; --shape) {
+  for (int shape = mb.on.sub_blocks == kPartitions8x8 ? kPart8x8 : kPart8x16; shape >= kPart16x8; --shape) {
     const uint32_t sum = search_shape(mb, static_cast<PartShape>(shape), 0, limit, inter, samples);
     if (shape == kPart8x8 && limit <= sum) return false;
     const uint32_t total = sum + (shape == kPart8x8 ? quadrants_cost(mb) : 0);

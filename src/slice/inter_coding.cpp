@@ -44,13 +44,13 @@ void mb_code_inter(SliceMbContext<Pel>& mb) {
     chroma = mb_chroma_cost(mb, false);
   }
   const int32_t transforms = mb.params->settings.TransformType;
-  if (transforms >= 1 && mb.cost_floor < mb.best_cost) {
+  if (transforms != kOnlyTransform4x4 && mb.cost_floor < mb.best_cost) {
     BlkCodeJob<Pel>& job = mb.luma.trial().job;
     mb.residual->code_inter_t8(job, mb.quant8x8);
     const uint32_t transform = job.cbp != 0 ? uint32_t{kMbTransform8x8} : 0;
     mb_evaluate_candidate(mb, mb_inter_type_flags(mb) | transform, chroma, kRatio);
   }
-  if (transforms < 2 && mb.cost_floor < mb.best_cost) {
+  if (transforms != kOnlyTransform8x8 && mb.cost_floor < mb.best_cost) {
     mb.residual->code_inter_t4(mb.luma.trial().job, mb.quant4x4);
     mb_evaluate_candidate(mb, mb_inter_type_flags(mb), chroma, kRatio);
   }

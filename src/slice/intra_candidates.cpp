@@ -112,7 +112,7 @@ void mb_chroma_intra_decide(SliceMbContext<Pel>& mb) {
   const uint32_t available = intra_availability(mb).parts;
   IntraEdge<Pel> edge[2];
   for (int c = 0; c < 2; ++c) load_edge(mb, available, c + 1, edge[c]);
-  // With half a column to the left, some decoders take every mode for DC.
+  // With half a column to the left, FFmpeg's H.264 decoder (seen in 5.1) takes every mode for DC.
   const bool half_left = available & kEdgeLeft && !has(available, kEdgeLeft);
 
   // Two pairs of buffers: one holds the best prediction, the other takes the next trial.
@@ -165,7 +165,7 @@ bool mb_intra_nxn_decide(SliceMbContext<Pel>& mb) {
   LumaCandidate<Pel>& candidate = mb.luma.trial();
   BlkCodeJob<Pel>& job = candidate.job;
   const IntraAvailability around = intra_availability(mb);
-  // There, decoders disagree whether the lower left block has its corner, which every 8x8 mode filters in.
+  // There, FFmpeg's H.264 decoder (seen in 5.1) filters the corner of the lower left block in its own way.
   if (N == 8 && around.mixed_left) return false;
   const uint32_t limit =
       mb.on.fast_intra && mb.best_pred_cost < kNoCost ? (mb.best_pred_cost + kShare / 2) / kShare : kNoCost;

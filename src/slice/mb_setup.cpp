@@ -90,7 +90,7 @@ void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const Sli
   mb.bit_cap = static_cast<uint32_t>(syntax.cabac ? raw_bits * 11 / 12 : raw_bits);
 
   const bool cabac = picture.pps->entropy_coding_mode_flag;
-  const bool small_levels = !cabac && params.seq.profile_idc < 100;
+  const bool small_levels = !cabac && params.seq.profile_idc < kProfileHigh;
   for (QuantParams* quant : {&mb.quant4x4, &mb.quant8x8, &mb.quant_chroma[0], &mb.quant_chroma[1]}) {
     const bool luma = quant == &mb.quant4x4 || quant == &mb.quant8x8;
     quant->max_sample = static_cast<uint16_t>(luma ? mb.max_luma : mb.max_chroma);
@@ -167,9 +167,9 @@ void slice_mb_set_qp(SliceMbContext<Pel>& mb, int qp) {
   }
 
   // Pictures that others are predicted from deserve more bits.
-  const bool precious = mb.is_b ? false : mb.is_p ? settings.BFramesCount > 0 : settings.MaxIntraPeriod != 1;
+  const bool finer = mb.is_b ? false : mb.is_p ? settings.BFramesCount > 0 : settings.MaxIntraPeriod != 1;
   const auto lambda_mode = static_cast<uint32_t>(CodingParams::lambda[static_cast<size_t>(qp)] << 2 * depth);
-  mb.lambda_mode = lossless ? 1 : precious ? 2 * lambda_mode / 3 : lambda_mode;
+  mb.lambda_mode = lossless ? 1 : finer ? 2 * lambda_mode / 3 : lambda_mode;
   mb.cost_floor = 6 * mb.lambda_mode;
 
   const QuantSlice slice = mb.is_b ? QuantSlice::b : mb.is_p ? QuantSlice::p : QuantSlice::i;

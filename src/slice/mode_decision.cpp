@@ -39,7 +39,7 @@ template <class Pel>
 void decide_inter_fast(SliceMbContext<Pel>& mb) {
   if (!mb_decide_inter16x16(mb)) return;
   mb_code_inter(mb);
-  if (mb.on.sub_blocks > 0 && mb.luma.best().job.cbp != 0 && mb_partition_search_hint(mb) &&
+  if (mb.on.sub_blocks != kNoPartitions && mb.luma.best().job.cbp != 0 && mb_partition_search_hint(mb) &&
       mb_decide_partition_fast(mb))
     mb_code_inter(mb);
 }
@@ -53,8 +53,9 @@ void decide_inter_full(SliceMbContext<Pel>& mb) {
       if (mb_refine_list(mb, list)) mb_code_inter(mb);
     if (mb.is_b && mb_decide_bipred16x16(mb)) mb_code_inter(mb);
   }
-  if (mb.on.sub_blocks == 0 || mb.cost_floor > mb.best_cost || !mb_partition_search_hint(mb)) return;
-  for (int shape = mb.on.sub_blocks == 1 ? kPart8x16 : kPart8x8; shape >= kPart16x8; --shape)
+  if (mb.on.sub_blocks == kNoPartitions || mb.cost_floor > mb.best_cost || !mb_partition_search_hint(mb))
+    return;
+  for (int shape = mb.on.sub_blocks == kPartitions8x16 ? kPart8x16 : kPart8x8; shape >= kPart16x8; --shape)
     if (mb_decide_partition(mb, static_cast<PartShape>(shape))) mb_code_inter(mb);
 }
 
@@ -74,7 +75,7 @@ struct IntraKinds {
 
 template <class Pel>
 bool intra_is_allowed(const SliceMbContext<Pel>& mb) {
-  // Some decoders predict 4:2:2 chroma wrongly from half a column, whatever the mode.
+  // FFmpeg's H.264 decoder (seen in 5.1) predicts 4:2:2 chroma wrongly from half a column, whatever the mode.
   return mb.on.intra_by_choice &&
          !(mb.mbaff && mb.field && mb.chroma_format == 2 && intra_availability(mb).mixed_left);
 }

@@ -8,7 +8,7 @@
 
 #include "h264/mb_info.h"
 
-// The records in which searches and decisions speak of motion.
+// Records of motion that searches and decisions share.
 namespace h264out {
 
 // Larger than any cost, and small enough for sums of a few.

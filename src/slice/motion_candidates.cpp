@@ -31,7 +31,7 @@ void me_candidates_from_neighbours(SliceMbContext<Pel>& mb) {
     }
 }
 
-// References further away: things have moved on at the same speed.
+// For references further away, motion is taken to go on at the same speed.
 template <class Pel>
 void me_candidates_clamp(SliceMbContext<Pel>& mb, int list, int references) {
   const SearchCandidates& first = mb.candidates[list][0];

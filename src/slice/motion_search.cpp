@@ -25,7 +25,7 @@ class WholeSampleSearch {
         column_costs_(search.vector_costs - search.predictor.x),
         row_costs_(search.vector_costs - search.predictor.y),
         depth_(mb.params->seq.bit_depth_luma_minus8),
-        part_minima_(part.is_whole() && mb.on.sub_blocks > 0 ? part_minima : nullptr) {}
+        part_minima_(part.is_whole() && mb.on.sub_blocks != kNoPartitions ? part_minima : nullptr) {}
 
   MotionVector best() const { return best_; }
   uint32_t cost() const { return cost_; }

@@ -103,7 +103,7 @@ class ReferenceLoop {
     return mb_.on.fast_references && match.cost() < early_stop;
   }
 
-  // References matter to further pictures, so they look further afield where their neighbours are no help.
+  // Errors of references spread to other pictures, so these search more widely where neighbours are no help.
   bool needs_coarse_grid(int ref) const {
     if (!part_.is_whole() || !mb_.is_reference) return false;
     const bool alone = mb_.neighbour[kMbA] < 0 || mb_.neighbour[kMbB] < 0 || mb_.neighbour[kMbC] < 0;
@@ -111,10 +111,10 @@ class ReferenceLoop {
   }
 
   void record_parts(int list, int ref, uint32_t sad, const uint16_t part_minima[8]) {
-    if (mb_.on.sub_blocks == 0) return;
+    if (mb_.on.sub_blocks == kNoPartitions) return;
     PartRecords& records = mb_.records_of_whole[list];
     records.whole_sad = static_cast<uint16_t>(std::min<uint32_t>(records.whole_sad, sad));
-    for (int i = mb_.on.sub_blocks > 1 ? 0 : 4; i < 8; ++i)
+    for (int i = mb_.on.sub_blocks == kPartitions8x8 ? 0 : 4; i < 8; ++i)
       if (part_minima[i] < records.part[i].sad) records.part[i] = {static_cast<int16_t>(ref), part_minima[i]};
   }
 

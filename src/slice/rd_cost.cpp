@@ -87,8 +87,8 @@ uint32_t mb_trial_code_bits(SliceMbContext<Pel>& mb, uint32_t type) {
 
 // --- Errors
 
-// What looks smooth is hard to tell from film grain that was lost: such candidates count as worse than they
-// are.
+// Smooth predictions lose film grain at little cost in squared error, so the errors of such candidates count
+// for more.
 template <class Pel>
 uint32_t with_grain_penalty(const SliceMbContext<Pel>& mb, uint32_t type, uint32_t distortion) {
   const auto strength = static_cast<uint32_t>(mb.params->settings.FGOStrength);

@@ -15,7 +15,8 @@ bool is_refreshed(const SliceMbContext<Pel>& mb, int row) {
   const int rows = mb.params->mb_map.aligned_height >> mb.params->seq.field_pic_coding;
   const bool tall = rows >= 45;
   const int first = mb.picture->refresh_row;
-  if (settings.AIRMode != 4) return row >= first && row < first + settings.AIRMode * (tall ? 2 : 1);
+  if (settings.AIRMode != kIntraRefreshSingleRows)
+    return row >= first && row < first + settings.AIRMode * (tall ? 2 : 1);
   const int period = settings.AIRSplitFrequency != 0 ? settings.AIRSplitFrequency : tall ? 6 : 4;
   return row % period == first;
 }
@@ -23,7 +24,8 @@ bool is_refreshed(const SliceMbContext<Pel>& mb, int row) {
 // A macroblock, or a pair of which any row is refreshed.
 template <class Pel>
 bool must_be_intra(const SliceMbContext<Pel>& mb, int first_row, int rows) {
-  if (mb.params->settings.AIRMode == 0 || !mb.is_reference || mb.picture->refresh_row < 0) return false;
+  if (mb.params->settings.AIRMode == kNoIntraRefresh || !mb.is_reference || mb.picture->refresh_row < 0)
+    return false;
   return is_refreshed(mb, first_row) || is_refreshed(mb, first_row + rows - 1);
 }
 
@@ -97,7 +99,7 @@ bool is_field_pair(SliceMbContext<Pel>& mb, int column, int pair_row) {
   const CodingParams& params = *mb.params;
   const int x = 16 * column, y = 32 * pair_row;
   if (mb.picture->skip_picture || y >= params.luma.height - 31) return false;
-  if (video_type_has(params.settings.VideoType, kTypeCheapMbaff) && params.settings.RDOMode == 1)
+  if (video_type_has(params.settings.VideoType, kTypeCheapMbaff) && params.settings.RDOMode == kModelledRates)
     return false;
   const ptrdiff_t stride = params.luma.stride;
   const Pel* const lines = mb.picture->source_planes.template plane<Pel>(0) + y * stride + x;

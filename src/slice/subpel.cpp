@@ -88,11 +88,11 @@ class Refinement {
       best_.distortion = mb_.metric->strided[width_](source_, prediction_, 16, 16, height_);
       best_.distortion += chroma_cost(best_.vector, best_.distortion, kNoCost);
     }
-    if (mb_.on.subpel > 0 && mb_.window.holds(whole_.x, whole_.y, 5) &&
+    if (mb_.on.subpel > kWholeSamples && mb_.window.holds(whole_.x, whole_.y, 5) &&
         mb_.pred_stop_cost[part_.size_class()] < best_.cost()) {
       area_ = half_sample_area(mb_, part_, list_, best_.ref, whole_);
       try_around(0, 0, 2);
-      if (mb_.on.subpel > 1) try_around(offset_x_, offset_y_, 1);
+      if (mb_.on.subpel > kHalfSamples) try_around(offset_x_, offset_y_, 1);
     }
     if (!mb_.on.hadamard || offset_x_ != 0 || offset_y_ != 0) build(offset_x_, offset_y_);
   }

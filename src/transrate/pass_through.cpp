@@ -106,7 +106,7 @@ const char* PassThrough::read_slice(std::span<const uint8_t> unit) {
 bool PassThrough::begins_picture(const StreamSlice& slice) const {
   if (!has_last_ || delimited_ || begins_new_picture(last_, slice)) return true;
   const SeqParams& seq = *slice.seq;
-  const bool any_order = seq.profile_idc == 66 || seq.profile_idc == 88;
+  const bool any_order = seq.profile_idc == kProfileBaseline || seq.profile_idc == kProfileExtended;
   return slice.first_mb == 0 && slice.redundant_pic_cnt == 0 && !any_order && !seq.separate_colour_plane_flag;
 }
 

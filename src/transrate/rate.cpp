@@ -72,7 +72,7 @@ PictureTargets TransrateRate::begin_picture(const Picture& picture) {
 }
 
 PictureTargets TransrateRate::targets_by_size(const Picture& picture, int64_t input_bits) {
-  // I pictures are spared, and B pictures pay for them.
+  // I pictures lose less than the average, and B pictures more.
   const int64_t ratio = this->ratio();
   int64_t adjustment = 0;
   int32_t base = 2;

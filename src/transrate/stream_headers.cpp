@@ -46,16 +46,15 @@ uint32_t longest_delay(const VuiParams& vui) {
 }  // namespace
 
 SeqParams recoded_seq_params(const SeqParams& input, int64_t bit_rate, bool cabac) {
-  constexpr int32_t kBaseline = 66, kMain = 77, kExtended = 88, kCavlcIntra444 = 44, kHigh444 = 244;
   SeqParams seq = input;
   set_bit_rate(seq.vui.nal_hrd, bit_rate);
   set_bit_rate(seq.vui.vcl_hrd, bit_rate);
   if (!cabac) return seq;
-  if (seq.profile_idc == kBaseline || seq.profile_idc == kExtended) {
-    seq.profile_idc = kMain;
+  if (seq.profile_idc == kProfileBaseline || seq.profile_idc == kProfileExtended) {
+    seq.profile_idc = kProfileMain;
     seq.constraint_set0_flag = seq.constraint_set2_flag = false;  // the rules of the two
-  } else if (seq.profile_idc == kCavlcIntra444) {
-    seq.profile_idc = kHigh444;
+  } else if (seq.profile_idc == kProfileCavlc444Intra) {
+    seq.profile_idc = kProfileHigh444Predictive;
   }
   return seq;
 }
@@ -114,7 +113,7 @@ void StreamHeaders::write_timing(const StreamPicture& picture, const StreamTimin
                                ? vui.nal_hrd
                                : vui.vcl_hrd;
     if (message.clock.time_offset >> std::max(hrd.time_offset_length - 1, 0) != 0)
-      message.clock.time_offset = 0;  // it has no room
+      message.clock.time_offset = 0;  // it does not fit the length that the HRD parameters give it
     sei.message(kPayloadPicTiming, put_pic_timing, written_, message);
   }
   sei.close();

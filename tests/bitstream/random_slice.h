@@ -4,7 +4,7 @@
 #include <random>
 #include <vector>
 
-#include "bitstream/mb_context.h"
+#include "bitstream/mb_syntax_context.h"
 #include "mb_grid.h"
 
 // A slice full of random macroblocks that a decoder accepts, as the analysis of a picture would leave them.

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "bitstream/mb_context.h"
+#include "bitstream/mb_syntax_context.h"
 #include "mb_grid.h"
 #include "rbsp_reader.h"
 

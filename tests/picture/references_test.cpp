@@ -18,7 +18,7 @@ DecoderReferences::Entry entry(const DpbPicture& reference) {
   return {reference.frame_num, (reference.id - 1) % 3 - 1};
 }
 
-// Takes pictures from the input queue through both rooms as the loop does, several at a time, beside a
+// Takes pictures from the input queue through both modules as the loop does, several at a time, beside a
 // decoder.
 class Road {
  public:

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "bitstream/bit_writer.h"
-#include "bitstream/mb_context.h"
+#include "bitstream/mb_syntax_context.h"
 #include "reader/nal_splitter.h"
 #include "reader/stream_picture.h"
 

@@ -1,5 +1,5 @@
 #include "csc/kernels/convert.inl"
-#include "csc/kernels/planes.inl"
+#include "csc/kernels/plane_filters.inl"
 
 namespace h264out::H264OUT_LEVEL {
 

@@ -200,7 +200,7 @@ void set_common_intra_defaults(PresetRun& run) {
   s.slice_arg = video_type_intra_slices(run.preset.video_type);
   s.entropy_coding_mode = is_class_50(run) ? 1 : 0;
   s.video_full_range = has(run, kTypeLimitedRange) ? 0 : 1;
-  s.convert_pixel_range = has(run, kTypeLimitedRange) ? 0 : 4;
+  s.convert_pixel_range = has(run, kTypeLimitedRange) ? kRangeByFormat : kKeepFull;
   s.vui_presentation = H264OUT_VUI_CUSTOM | H264OUT_VUI_ASPECT_RATIO | H264OUT_VUI_VIDEO_SIGNAL |
                        H264OUT_VUI_COLOUR | H264OUT_VUI_TIMING;
 }
@@ -232,7 +232,7 @@ void check_common_intra(PresetRun& run) {
   EncoderSettings& s = run.s;
   s.bit_rate_mode = H264OUT_RATE_INTRA;
   const bool converts = has(run, kTypeP2Intra) || run.preset.video_type == H264OUT_TYPE_AVC_INTRA_HD;
-  if (converts && s.convert_pixel_range != 2) s.convert_pixel_range = 4;
+  if (converts && s.convert_pixel_range != kLimitedToFull) s.convert_pixel_range = kKeepFull;
   require(run, format_required(run));
   require(run, kRequired);
   require_intra_mode(run);
@@ -330,7 +330,18 @@ constexpr PresetFamily kXavc = {check_xavc_picture, set_xavc_defaults, set_intra
 
 constexpr Preset intra(int32_t video_type, const PresetFamily& family, int32_t profile,
                        std::span<const Format> formats) {
-  return {video_type, &family, profile, 0, 0, 0, H264OUT_RATE_INTRA, 0, 0, {0, 0, 0, 2500}, kValues, formats};
+  return {.video_type = video_type,
+          .family = &family,
+          .profile = profile,
+          .level = 0,
+          .search_range = 0,
+          .references = 0,
+          .rate_mode = H264OUT_RATE_INTRA,
+          .bit_rate = 0,
+          .max_bit_rate = 0,
+          .usual = {0, 0, kProgressive, 2500},
+          .values = kValues,
+          .formats = formats};
 }
 
 constexpr Preset kPresets[] = {

@@ -294,12 +294,33 @@ constexpr PresetFamily kLongG = {check_long_g_picture, set_long_g_defaults, set_
                                  check_long_g};
 
 constexpr Preset xavc(int32_t video_type, int32_t profile, std::span<const Format> formats) {
-  return {video_type, &kXavc, profile, 0, 288, 2, kVbr, 0, 0, {0, 0, 0, 2500}, kXavcValues, formats};
+  return {.video_type = video_type,
+          .family = &kXavc,
+          .profile = profile,
+          .level = 0,
+          .search_range = 288,
+          .references = 2,
+          .rate_mode = kVbr,
+          .bit_rate = 0,
+          .max_bit_rate = 0,
+          .usual = {0, 0, kProgressive, 2500},
+          .values = kXavcValues,
+          .formats = formats};
 }
 
 constexpr Preset long_g(int32_t video_type, int32_t profile, int32_t bit_rate) {
-  return {video_type,      &kLongG,      profile,      0, 288, 3, kVbr, bit_rate, bit_rate / 2 * 3,
-          {0, 0, 0, 2500}, kLongGValues, kLongGFormats};
+  return {.video_type = video_type,
+          .family = &kLongG,
+          .profile = profile,
+          .level = 0,
+          .search_range = 288,
+          .references = 3,
+          .rate_mode = kVbr,
+          .bit_rate = bit_rate,
+          .max_bit_rate = bit_rate / 2 * 3,
+          .usual = {0, 0, kProgressive, 2500},
+          .values = kLongGValues,
+          .formats = kLongGFormats};
 }
 
 constexpr Preset kPresets[] = {

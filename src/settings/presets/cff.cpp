@@ -160,8 +160,18 @@ constexpr PresetFamily kCff = {check_cff_picture, set_cff_defaults, set_usual_bi
 
 constexpr Preset cff(int32_t video_type, int32_t profile, int32_t level, int32_t bit_rate,
                      int32_t search_range, std::span<const Format> formats) {
-  return {video_type, &kCff,    profile,  level,           search_range, 3,
-          kVbr,       bit_rate, bit_rate, {0, 0, 0, 2500}, kValues,      formats};
+  return {.video_type = video_type,
+          .family = &kCff,
+          .profile = profile,
+          .level = level,
+          .search_range = search_range,
+          .references = 3,
+          .rate_mode = kVbr,
+          .bit_rate = bit_rate,
+          .max_bit_rate = bit_rate,
+          .usual = {0, 0, kProgressive, 2500},
+          .values = kValues,
+          .formats = formats};
 }
 
 constexpr Preset kPresets[] = {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "settings/internal_settings.h"
 #include "settings/levels.h"
 #include "settings/presets/presets.h"
 #include "settings/presets/rules.h"
@@ -24,10 +25,10 @@ Verdict take_usual_size(PresetRun& run, PictureFormat& picture) {
   return Verdict::kAdjusted;
 }
 
-// Pull-down as each frame asks for it (6) may well be none, so it goes without a word.
+// Pull-down as each frame asks for it may well be none, so it is switched off without a message.
 void require_no_pulldown(PresetRun& run) {
-  if (run.s.video_pulldown_flag == 6) run.s.video_pulldown_flag = 0;
-  require(run, fields::video_pulldown_flag, 0);
+  if (run.s.video_pulldown_flag == kPulldownByFrame) run.s.video_pulldown_flag = kNoPulldown;
+  require(run, fields::video_pulldown_flag, kNoPulldown);
 }
 
 void require_cbr_or_vbr(PresetRun& run, const char* rule) {
@@ -253,20 +254,47 @@ constexpr PresetFamily kZyra = {check_zyra_picture, set_zyra_defaults, set_usual
 
 constexpr Preset ipod(int32_t video_type, int32_t level, int32_t bit_rate, int32_t max_bit_rate,
                       int32_t width, int32_t height) {
-  return {video_type, &kIpod, kBaseline, level,        127,
-          2,          kVbr,   bit_rate,  max_bit_rate, {width, height, 0, 2500},
-          kIpodValues};
+  return {.video_type = video_type,
+          .family = &kIpod,
+          .profile = kBaseline,
+          .level = level,
+          .search_range = 127,
+          .references = 2,
+          .rate_mode = kVbr,
+          .bit_rate = bit_rate,
+          .max_bit_rate = max_bit_rate,
+          .usual = {width, height, kProgressive, 2500},
+          .values = kIpodValues};
 }
 
 constexpr Preset psp(int32_t video_type, int32_t level, int32_t bit_rate, int32_t max_bit_rate, int32_t width,
                      int32_t height) {
-  return {video_type, &kPsp, kMain, level, 127, 2, kVbr, bit_rate, max_bit_rate, {width, height, 0, 2500},
-          kPspValues};
+  return {.video_type = video_type,
+          .family = &kPsp,
+          .profile = kMain,
+          .level = level,
+          .search_range = 127,
+          .references = 2,
+          .rate_mode = kVbr,
+          .bit_rate = bit_rate,
+          .max_bit_rate = max_bit_rate,
+          .usual = {width, height, kProgressive, 2500},
+          .values = kPspValues};
 }
 
 constexpr Preset zyra() {
-  return {H264OUT_TYPE_ZYRA, &kZyra,     kHigh,           40,          127,         2, kVbr,
-          10'000'000,        20'000'000, {0, 0, 0, 2500}, kZyraValues, kZyraFormats};
+  return {.video_type = H264OUT_TYPE_ZYRA,
+          .family = &kZyra,
+          .profile = kHigh,
+          .level = 40,
+          .search_range = 127,
+          .references = 2,
+          .rate_mode = kVbr,
+          .bit_rate = 10'000'000,
+          .max_bit_rate = 20'000'000,
+          .usual = {0, 0, kProgressive, 2500},
+          .values = kZyraValues,
+          .formats = kZyraFormats};
 }
 
 constexpr Preset kPresets[] = {

@@ -141,9 +141,18 @@ void check_disc(PresetRun& run) {
 constexpr PresetFamily kDisc = {check_disc_picture, set_disc_defaults, set_disc_bit_rates, check_disc};
 
 constexpr Preset disc(int32_t video_type, int32_t level, int32_t bit_rate, int32_t max_bit_rate) {
-  return {video_type, &kDisc,      kHigh,    level,        255,
-          4,          kVbr,        bit_rate, max_bit_rate, {0, 0, H264OUT_INTERLACED, 2500},
-          kValues,    kDiscFormats};
+  return {.video_type = video_type,
+          .family = &kDisc,
+          .profile = kHigh,
+          .level = level,
+          .search_range = 255,
+          .references = 4,
+          .rate_mode = kVbr,
+          .bit_rate = bit_rate,
+          .max_bit_rate = max_bit_rate,
+          .usual = {0, 0, H264OUT_INTERLACED, 2500},
+          .values = kValues,
+          .formats = kDiscFormats};
 }
 
 constexpr Preset avchd_progressive() {

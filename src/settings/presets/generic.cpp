@@ -108,51 +108,90 @@ constexpr Prescribed kIptv[] = {{fields::write_au_delimiters, 1},
 constexpr Prescribed kIpad[] = {
     {fields::hrd_maintain, 0}, {fields::idr_interval, 32}, {fields::reordering_delay, 4}};
 
-constexpr Preset any(int32_t video_type, int32_t profile, int32_t search_range, int32_t references,
-                     int32_t rate_mode, int32_t bit_rate, int32_t max_bit_rate, const PictureFormat& usual,
-                     std::span<const Prescribed> values = {}, std::span<const Format> formats = {}) {
-  return {video_type,   &kAny,      profile,   H264OUT_LEVEL_AUTO,
-          search_range, references, rate_mode, bit_rate,
-          max_bit_rate, usual,      values,    formats};
+struct Search {
+  int32_t range;
+  int32_t references;
+};
+
+struct Rate {
+  int32_t mode;
+  int32_t average;
+  int32_t highest;
+};
+
+constexpr Rate vbr(int32_t average, int32_t highest) {
+  return {kVbr, average, highest};
+}
+
+constexpr Rate cbr(int32_t rate) {
+  return {kCbr, rate, rate};
+}
+
+constexpr Preset any(int32_t video_type, int32_t profile, const Search& search, const Rate& rate,
+                     const PictureFormat& usual, std::span<const Prescribed> values = {},
+                     std::span<const Format> formats = {}) {
+  return {.video_type = video_type,
+          .family = &kAny,
+          .profile = profile,
+          .level = H264OUT_LEVEL_AUTO,
+          .search_range = search.range,
+          .references = search.references,
+          .rate_mode = rate.mode,
+          .bit_rate = rate.average,
+          .max_bit_rate = rate.highest,
+          .usual = usual,
+          .values = values,
+          .formats = formats};
 }
 
 constexpr Preset one_seg() {
-  Preset preset =
-      any(H264OUT_TYPE_1SEG, kBaseline, 63, 3, kCbr, 384'000, 384'000, {320, 240, 0, 1499}, kOneSegValues);
+  Preset preset = any(H264OUT_TYPE_1SEG, kBaseline, Search{63, 3}, cbr(384'000),
+                      {320, 240, kProgressive, 1499}, kOneSegValues);
   preset.family = &kOneSeg;
   return preset;
 }
 
 constexpr Preset kPresets[] = {
-    any(H264OUT_TYPE_BASELINE, kBaseline, 63, 1, kVbr, 600'000, 1'150'000, {320, 240, 0, 2500}),
-    any(H264OUT_TYPE_VCD, kBaseline, 63, 1, kVbr, 600'000, 1'150'000, {352, 288, 0, 2500}),
-    any(H264OUT_TYPE_MAIN, kMain, 127, 4, kVbr, 3'000'000, 8'000'000, {704, 576, 0, 2500}, kPyramid),
-    any(H264OUT_TYPE_SVCD, kMain, 127, 4, kVbr, 1'150'000, 2'300'000, {480, 576, 1, 2500}),
-    any(H264OUT_TYPE_D1, kMain, 127, 4, kVbr, 3'000'000, 8'000'000, {720, 576, 1, 2500}),
-    any(H264OUT_TYPE_HIGH, kHigh, 255, 4, kVbr, 6'000'000, 8'000'000, {1920, 1080, 1, 2500}, kTwoB),
-    any(H264OUT_TYPE_DVD, kHigh, 255, 4, kVbr, 3'000'000, 8'000'000, {720, 576, 1, 2500}, kDvd, kTv576),
-    any(H264OUT_TYPE_HD_DVD, kHigh, 511, 4, kVbr, 20'000'000, 24'000'000, {1920, 1080, 1, 2500}, kHdDvd,
-        kTv576),
-    any(H264OUT_TYPE_HDV_720P, kHigh, 255, 4, kVbr, 8'000'000, 8'000'000, {1280, 720, 0, 2500}, kTwoB),
-    any(H264OUT_TYPE_HDV_1080I, kHigh, 511, 4, kVbr, 10'000'000, 10'000'000, {1920, 1080, 1, 2500}, kTwoB),
+    any(H264OUT_TYPE_BASELINE, kBaseline, Search{63, 1}, vbr(600'000, 1'150'000),
+        {320, 240, kProgressive, 2500}),
+    any(H264OUT_TYPE_VCD, kBaseline, Search{63, 1}, vbr(600'000, 1'150'000), {352, 288, kProgressive, 2500}),
+    any(H264OUT_TYPE_MAIN, kMain, Search{127, 4}, vbr(3'000'000, 8'000'000), {704, 576, kProgressive, 2500},
+        kPyramid),
+    any(H264OUT_TYPE_SVCD, kMain, Search{127, 4}, vbr(1'150'000, 2'300'000), {480, 576, kInterlaced, 2500}),
+    any(H264OUT_TYPE_D1, kMain, Search{127, 4}, vbr(3'000'000, 8'000'000), {720, 576, kInterlaced, 2500}),
+    any(H264OUT_TYPE_HIGH, kHigh, Search{255, 4}, vbr(6'000'000, 8'000'000), {1920, 1080, kInterlaced, 2500},
+        kTwoB),
+    any(H264OUT_TYPE_DVD, kHigh, Search{255, 4}, vbr(3'000'000, 8'000'000), {720, 576, kInterlaced, 2500},
+        kDvd, kTv576),
+    any(H264OUT_TYPE_HD_DVD, kHigh, Search{511, 4}, vbr(20'000'000, 24'000'000),
+        {1920, 1080, kInterlaced, 2500}, kHdDvd, kTv576),
+    any(H264OUT_TYPE_HDV_720P, kHigh, Search{255, 4}, vbr(8'000'000, 8'000'000),
+        {1280, 720, kProgressive, 2500}, kTwoB),
+    any(H264OUT_TYPE_HDV_1080I, kHigh, Search{511, 4}, vbr(10'000'000, 10'000'000),
+        {1920, 1080, kInterlaced, 2500}, kTwoB),
     one_seg(),
-    any(H264OUT_TYPE_INTRA_HIGH_10, kHigh10, 0, 0, kCbr, 54'300'000, 54'300'000, {1440, 1080, 1, 2500},
+    any(H264OUT_TYPE_INTRA_HIGH_10, kHigh10, Search{0, 0}, cbr(54'300'000), {1440, 1080, kInterlaced, 2500},
         kIntraHigh10),
-    any(H264OUT_TYPE_FLASH_LOW, kBaseline, 63, 1, kVbr, 300'000, 400'000, {320, 240, 0, 3000}),
-    any(H264OUT_TYPE_FLASH_HIGH, kMain, 127, 4, kVbr, 670'000, 872'000, {640, 480, 0, 3000}, kPyramid),
-    any(H264OUT_TYPE_3GP, kBaseline, 63, 1, kVbr, 256'000, 384'000, {352, 288, 0, 1500}, kNoB),
-    any(H264OUT_TYPE_DVB_SD, kMain, 127, 4, kCbr, 2'000'000, 2'000'000, {720, 576, 1, 2500}, kDvb, kTv576),
-    any(H264OUT_TYPE_DVB_HD, kHigh, 255, 4, kCbr, 10'000'000, 10'000'000, {1920, 1080, 1, 2500}, kDvb,
+    any(H264OUT_TYPE_FLASH_LOW, kBaseline, Search{63, 1}, vbr(300'000, 400'000),
+        {320, 240, kProgressive, 3000}),
+    any(H264OUT_TYPE_FLASH_HIGH, kMain, Search{127, 4}, vbr(670'000, 872'000), {640, 480, kProgressive, 3000},
+        kPyramid),
+    any(H264OUT_TYPE_3GP, kBaseline, Search{63, 1}, vbr(256'000, 384'000), {352, 288, kProgressive, 1500},
+        kNoB),
+    any(H264OUT_TYPE_DVB_SD, kMain, Search{127, 4}, cbr(2'000'000), {720, 576, kInterlaced, 2500}, kDvb,
         kTv576),
-    any(H264OUT_TYPE_IPTV_480I, kMain, 127, 4, kVbr, 2'000'000, 3'000'000, {720, 480, 2, 2997}, kIptv,
-        kTv480),
-    any(H264OUT_TYPE_IPTV_720P, kHigh, 144, 4, kVbr, 6'000'000, 8'000'000, {1280, 720, 0, 5994}, kIptv,
-        kTv480),
-    any(H264OUT_TYPE_IPTV_1080I, kHigh, 144, 4, kVbr, 10'000'000, 12'000'000, {1920, 1080, 2, 2997}, kIptv,
-        kTv480),
-    any(H264OUT_TYPE_IPAD, kMain, 127, 3, kVbr, 2'500'000, 2'500'000, {1280, 720, 0, 2500}, kIpad),
-    any(H264OUT_TYPE_HD_DVD_AND_BLU_RAY, kHigh, 511, 4, kVbr, 20'000'000, 24'000'000, {1920, 1080, 1, 2500},
-        kHdDvdAndBluRay, kTv576),
+    any(H264OUT_TYPE_DVB_HD, kHigh, Search{255, 4}, cbr(10'000'000), {1920, 1080, kInterlaced, 2500}, kDvb,
+        kTv576),
+    any(H264OUT_TYPE_IPTV_480I, kMain, Search{127, 4}, vbr(2'000'000, 3'000'000), {720, 480, kMbaff, 2997},
+        kIptv, kTv480),
+    any(H264OUT_TYPE_IPTV_720P, kHigh, Search{144, 4}, vbr(6'000'000, 8'000'000),
+        {1280, 720, kProgressive, 5994}, kIptv, kTv480),
+    any(H264OUT_TYPE_IPTV_1080I, kHigh, Search{144, 4}, vbr(10'000'000, 12'000'000),
+        {1920, 1080, kMbaff, 2997}, kIptv, kTv480),
+    any(H264OUT_TYPE_IPAD, kMain, Search{127, 3}, vbr(2'500'000, 2'500'000), {1280, 720, kProgressive, 2500},
+        kIpad),
+    any(H264OUT_TYPE_HD_DVD_AND_BLU_RAY, kHigh, Search{511, 4}, vbr(20'000'000, 24'000'000),
+        {1920, 1080, kInterlaced, 2500}, kHdDvdAndBluRay, kTv576),
 };
 
 }  // namespace

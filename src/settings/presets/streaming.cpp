@@ -172,27 +172,63 @@ void check_kts(PresetRun& run) {
 constexpr PresetFamily kKts = {check_kts_picture, set_kts_defaults, set_kts_bit_rates, check_kts};
 
 constexpr Preset dash() {
-  return {H264OUT_TYPE_DASH264, &kDash,     kHigh, 31, 255, 4, kCbr, 6'000'000, 6'000'000,
-          {1280, 720, 0, 2500}, kDashValues};
+  return {.video_type = H264OUT_TYPE_DASH264,
+          .family = &kDash,
+          .profile = kHigh,
+          .level = 31,
+          .search_range = 255,
+          .references = 4,
+          .rate_mode = kCbr,
+          .bit_rate = 6'000'000,
+          .max_bit_rate = 6'000'000,
+          .usual = {1280, 720, kProgressive, 2500},
+          .values = kDashValues};
 }
 
 constexpr Preset smooth(int32_t video_type, int32_t rate_mode) {
-  return {video_type,          &kSmooth,     kHigh, kAuto, 127, 4, rate_mode, 500'000, 500'000,
-          {640, 480, 0, 2500}, kSmoothValues};
+  return {.video_type = video_type,
+          .family = &kSmooth,
+          .profile = kHigh,
+          .level = kAuto,
+          .search_range = 127,
+          .references = 4,
+          .rate_mode = rate_mode,
+          .bit_rate = 500'000,
+          .max_bit_rate = 500'000,
+          .usual = {640, 480, kProgressive, 2500},
+          .values = kSmoothValues};
 }
 
 constexpr Preset hls(int32_t video_type, int32_t profile, int32_t search_range, int32_t bit_rate,
                      const PictureFormat& usual) {
-  return {video_type,         &kHls, profile,   kAuto, search_range, 3, kVbr, bit_rate,
-          bit_rate / 10 * 11, usual, kHlsValues};
+  return {.video_type = video_type,
+          .family = &kHls,
+          .profile = profile,
+          .level = kAuto,
+          .search_range = search_range,
+          .references = 3,
+          .rate_mode = kVbr,
+          .bit_rate = bit_rate,
+          .max_bit_rate = bit_rate / 10 * 11,
+          .usual = usual,
+          .values = kHlsValues};
 }
 
 constexpr Preset kts(int32_t video_type, int32_t bit_rate, int32_t width, int32_t height,
                      int32_t profile = kHigh) {
   const bool trick_play = video_type == H264OUT_TYPE_KTS_TRICK_PLAY;
-  const PictureFormat usual = {width, height, 0, trick_play ? 500 : 2500};
-  return {video_type, &kKts,    profile,  40,    511,       trick_play ? 0 : 3,
-          kVbr,       bit_rate, bit_rate, usual, kKtsValues};
+  const PictureFormat usual = {width, height, kProgressive, trick_play ? 500 : 2500};
+  return {.video_type = video_type,
+          .family = &kKts,
+          .profile = profile,
+          .level = 40,
+          .search_range = 511,
+          .references = trick_play ? 0 : 3,
+          .rate_mode = kVbr,
+          .bit_rate = bit_rate,
+          .max_bit_rate = bit_rate,
+          .usual = usual,
+          .values = kKtsValues};
 }
 
 constexpr Preset kPresets[] = {
@@ -200,14 +236,14 @@ constexpr Preset kPresets[] = {
     smooth(H264OUT_TYPE_SILVERLIGHT, kVbr),
     smooth(H264OUT_TYPE_SMOOTH_STREAMING, kCbr),
 
-    hls(H264OUT_TYPE_HLS_CELLULAR_L1, kBaseline, 96, 200'000, {416, 234, 0, 1200}),
-    hls(H264OUT_TYPE_HLS_CELLULAR_L2, kBaseline, 112, 400'000, {480, 270, 0, 1500}),
-    hls(H264OUT_TYPE_HLS_CELLULAR_L3, kBaseline, 144, 600'000, {640, 360, 0, 2500}),
-    hls(H264OUT_TYPE_HLS_WIFI_L1, kBaseline, 144, 1'200'000, {640, 360, 0, 2500}),
-    hls(H264OUT_TYPE_HLS_WIFI_L2, kMain, 144, 3'500'000, {960, 540, 0, 2500}),
-    hls(H264OUT_TYPE_HLS_WIFI_L3, kMain, 144, 5'000'000, {1280, 720, 0, 2500}),
-    hls(H264OUT_TYPE_HLS_WIFI_L4, kMain, 144, 6'500'000, {1280, 720, 0, 2500}),
-    hls(H264OUT_TYPE_HLS_WIFI_L5, kHigh, 288, 8'500'000, {1920, 1080, 0, 2500}),
+    hls(H264OUT_TYPE_HLS_CELLULAR_L1, kBaseline, 96, 200'000, {416, 234, kProgressive, 1200}),
+    hls(H264OUT_TYPE_HLS_CELLULAR_L2, kBaseline, 112, 400'000, {480, 270, kProgressive, 1500}),
+    hls(H264OUT_TYPE_HLS_CELLULAR_L3, kBaseline, 144, 600'000, {640, 360, kProgressive, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L1, kBaseline, 144, 1'200'000, {640, 360, kProgressive, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L2, kMain, 144, 3'500'000, {960, 540, kProgressive, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L3, kMain, 144, 5'000'000, {1280, 720, kProgressive, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L4, kMain, 144, 6'500'000, {1280, 720, kProgressive, 2500}),
+    hls(H264OUT_TYPE_HLS_WIFI_L5, kHigh, 288, 8'500'000, {1920, 1080, kProgressive, 2500}),
 
     kts(H264OUT_TYPE_KTS_L1, 400'000, 768, 432),
     kts(H264OUT_TYPE_KTS_L2, 600'000, 768, 432),

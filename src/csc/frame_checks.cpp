@@ -1,4 +1,4 @@
-#include "csc/checks.h"
+#include "csc/frame_checks.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,8 +11,9 @@ bool is_fraction(float value) {
 }
 
 bool colour_is_valid(const CscColour& colour) {
-  if (colour.primaries == 4 && !std::ranges::all_of(colour.primary_xy, is_fraction)) return false;
-  return colour.matrix != 3 || (is_fraction(colour.kr) && is_fraction(colour.kb));
+  if (colour.primaries == CSC_PRIMARIES_OWN && !std::ranges::all_of(colour.primary_xy, is_fraction))
+    return false;
+  return colour.matrix != CSC_MATRIX_OWN || (is_fraction(colour.kr) && is_fraction(colour.kb));
 }
 
 bool siting_is_valid(const CscSiting& siting) {
@@ -63,7 +64,7 @@ bool frames_are_valid(const CscFrameDesc& destination, const CscFrameDesc& sourc
                       const CscOptions& options) {
   if (!frame_is_valid(source) || !frame_is_valid(destination)) return false;
   if ((source.flags & ~destination.flags & CSC_FRAME_PROGRESSIVE) != 0) return false;
-  if (options.chroma_v_mode > 3) return false;
+  if (options.chroma_v_mode > CSC_FIELDS_ODD_ROWS) return false;
   if (options.ref_white_mode == 1 || (options.ref_white_mode != 0 && !(options.ref_white > 0))) return false;
   return margins_are_valid(destination, options);
 }

@@ -2,8 +2,8 @@
 #include <exception>
 #include <new>
 
-#include "csc/checks.h"
 #include "csc/colour.h"
+#include "csc/frame_checks.h"
 #include "csc/margins.h"
 #include "csc/planned_conversion.h"
 #include "runtime/cpu.h"
