@@ -75,10 +75,10 @@ bool TransrateEntry::put(const StreamPiece& piece) {
   if (!begun_) {
     begun_ = true;
     mode_ = piece.mode;
-    of_picture_ = of_piece_;
     setup_.coder.begin_stream();
     first_number_ = -1;
   }
+  if (!splitter_.collecting()) of_picture_ = of_piece_;  // also behind a failure
 
   std::span<const uint8_t> bytes = piece.bytes;
   bool good = true;
@@ -143,6 +143,7 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
                                                    .second_field = info.second_field,
                                                    .idr = info.idr,
                                                    .idr_pic_id = info.idr_pic_id,
+                                                   .fixed_headers = mode_ == StreamPiece::kPass,
                                                    .display = info.display});
   const StreamTimes& times = place.times;
   if (first_number_ < 0) first_number_ = times.coding_number;
@@ -215,7 +216,7 @@ bool TransrateEntry::recode_picture() {
     timing.initial_cpb_removal_delay = buffer.GetInitialCpbRemovalDelay(times.ticks_since_bp);
     timing.initial_cpb_removal_delay_offset = buffer.GetInitialCpbRemovalDelayOffset(times.ticks_since_bp);
   }
-  const std::span<const uint8_t> unit = recoder_.code(timing);
+  const std::span<const uint8_t> unit = recoder_.code(timing, times.idr_pic_id);
   picture_bits_ = 8 * static_cast<int64_t>(unit.size());
   count_picture();
   if (!deliver(picture, unit)) return false;

@@ -81,8 +81,7 @@ void CEncQueue::number(EncPicture& picture, bool second_field) {
   const SourceFrame& frame = *picture.source;
   if (picture.is(kPicIdr)) {
     frame_num_ = 0;
-    ++idr_pic_id_;
-    if (video_type_has(params_->settings.VideoType, kTypeCyclicIdrPicId) && idr_pic_id_ > 5) idr_pic_id_ = 3;
+    choose_idr_pic_id();
   }
   picture.poc = 2 * frame.display_index + second_field;
   picture.display_number = 2 * frame.input_number + second_field;
@@ -90,6 +89,18 @@ void CEncQueue::number(EncPicture& picture, bool second_field) {
   picture.idr_pic_id = static_cast<uint32_t>(idr_pic_id_);
   picture.frame_num = frame_num_;
   if (picture.is(kPicReference) && !picture.is(kPicFirstField)) ++frame_num_;
+}
+
+// Of two IDR pictures in a row, the second needs another number (7.4.3). The numbers of frames also tell
+// reference frames of different periods apart, so they go on behind a stream as if it had not been there.
+void CEncQueue::choose_idr_pic_id() {
+  constexpr int32_t kNumbers = 1 << 10;  // that slice headers of frames have
+  const bool cyclic = video_type_has(params_->settings.VideoType, kTypeCyclicIdrPicId);
+  do {
+    ++idr_pic_id_;
+    if (cyclic && idr_pic_id_ > 5) idr_pic_id_ = 3;
+  } while (idr_pic_id_ % kNumbers == last_idr_pic_id_);
+  last_idr_pic_id_ = idr_pic_id_ % kNumbers;
 }
 
 void CEncQueue::time(EncPicture& picture, bool second_field) {
@@ -134,10 +145,13 @@ StreamTimes CEncQueue::CountStreamPicture(const StreamPlace& place) {
   times.display_time = display_time;
   if (!place.second_field) ++frames_taken_;
   times.coding_number = static_cast<int32_t>(2 * frames_taken_ - 2 + place.second_field);
-  // Of two IDR pictures in a row, the second needs another number, and a decoder has other parameter sets
-  // now.
-  if (place.idr) idr_pic_id_ = static_cast<int32_t>(place.idr_pic_id);
-  new_parameter_sets_ = true;
+  if (place.idr) {
+    times.idr_pic_id = place.idr_pic_id;
+    const bool repeated = static_cast<int32_t>(place.idr_pic_id) == last_idr_pic_id_;
+    if (repeated && !place.fixed_headers) times.idr_pic_id ^= 1;
+    last_idr_pic_id_ = static_cast<int32_t>(times.idr_pic_id);
+  }
+  new_parameter_sets_ = true;  // a decoder has those of the stream now
   return times;
 }
 

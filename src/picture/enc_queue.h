@@ -16,10 +16,12 @@ struct StreamPlace {
   bool field = false, second_field = false;
   bool idr = false;
   uint32_t idr_pic_id = 0;
-  int32_t display = 0;  // from the beginning of its stream
+  bool fixed_headers = false;  // another idr_pic_id can't be written
+  int32_t display = 0;         // from the beginning of its stream
 };
 struct StreamTimes {
   int32_t coding_number = 0;
+  uint32_t idr_pic_id = 0;    // for an IDR picture
   uint32_t start_time = 0;    // on the decoding time line
   uint32_t display_time = 0;  // on the display time line
   uint32_t output_delay = 0;
@@ -55,6 +57,7 @@ class CEncQueue {
  private:
   void SetupPicture(EncPicture& picture, SourceFrame& frame, bool second_field);
   void number(EncPicture& picture, bool second_field);
+  void choose_idr_pic_id();
   void time(EncPicture& picture, bool second_field);
   StreamTimes leave_buffer(int32_t output_delay, uint32_t duration, bool begins_period);
 
@@ -68,8 +71,9 @@ class CEncQueue {
 
   uint32_t frames_taken_ = 0;
   uint32_t frame_num_ = 0;
-  int32_t idr_pic_id_;
-  uint32_t time_ = 0;  // field ticks of all pictures so far
+  int32_t idr_pic_id_;            // of the frames
+  int32_t last_idr_pic_id_ = -1;  // of the last IDR picture, which may have come coded
+  uint32_t time_ = 0;             // field ticks of all pictures so far
   uint32_t last_removal_ = 0;
   int32_t last_bp_time_;  // start of the last buffering period
   uint32_t stream_begin_ = 0;

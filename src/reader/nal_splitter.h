@@ -25,6 +25,8 @@ class NalSplitter {
   // Takes bytes of the input up to the end of a unit, and returns how many.
   size_t feed(std::span<const uint8_t> input);
   bool complete() const { return complete_; }
+  // The next bytes belong to a unit that has begun.
+  bool collecting() const { return collecting_; }
   // The unit in progress has become larger than kMaxUnitSize. What is left of it will be dropped.
   bool too_long() const { return too_long_; }
 

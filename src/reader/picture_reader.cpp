@@ -9,6 +9,8 @@ namespace h264out {
 namespace {
 
 constexpr const char* kIncomplete = "macroblocks of a picture are missing";
+constexpr const char* kNotInOrder =
+    "slices of a picture are missing, or out of order, which is not supported";
 
 // The frames of one can't refer to those of the other.
 bool same_format(const SeqParams& a, const SeqParams& b) {
@@ -72,11 +74,10 @@ const char* PictureReader::take_slice(std::span<const uint8_t> unit, const NalUn
 
   if (begun_ && begins_new_picture(picture_.slices.front(), slice)) return kIncomplete;
   if (!begun_) {
-    if (slice.first_mb != 0) return nullptr;
+    if (slice.first_mb != 0) return dropping_ ? nullptr : kNotInOrder;
     begin_picture(slice);
   }
-  if (slice.first_mb < picture_.mbs_read) return "slices out of order are not supported";
-  if (slice.first_mb > picture_.mbs_read) return kIncomplete;
+  if (slice.first_mb != picture_.mbs_read) return kNotInOrder;
   references_.make_lists(slice, picture_);
   picture_.slices.push_back(std::move(slice));
   return read_slice_data(picture_, picture_.slices.size() - 1);
@@ -94,6 +95,7 @@ void PictureReader::begin_picture(const StreamSlice& slice) {
   picture_.levels = std::span(levels_).first(mbs);
   picture_.mbs_read = 0;
   begun_ = true;
+  dropping_ = false;
 }
 
 void PictureReader::set_format(const SeqParams& seq) {
@@ -113,10 +115,15 @@ StreamPicture* PictureReader::complete() {
 
 void PictureReader::finish_picture() {
   references_.finish_picture(picture_);
-  drop_picture();
+  clear_picture();
 }
 
 void PictureReader::drop_picture() {
+  clear_picture();
+  dropping_ = true;
+}
+
+void PictureReader::clear_picture() {
   for (StreamSlice& slice : picture_.slices) spare_payloads_.push_back(std::move(slice.rbsp));
   picture_.slices.clear();
   picture_.mbs_read = 0;

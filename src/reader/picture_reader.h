@@ -20,8 +20,8 @@ class PictureReader {
  public:
   explicit PictureReader(std::pmr::memory_resource* memory);
 
-  // Takes a slice or a parameter set, and ignores all other kinds. A slice in front of the first macroblock
-  // of a picture is ignored too. Returns null, or why the unit can't be used.
+  // Takes a slice or a parameter set, and ignores all other kinds. Returns null, or why the unit can't be
+  // used.
   const char* take(std::span<const uint8_t> unit);
 
   // The picture that has got its last macroblock, or null.
@@ -31,7 +31,7 @@ class PictureReader {
 
   // Part of a picture is there, and the rest is missing.
   bool has_begun() const { return begun_ && picture_.mbs_read > 0; }
-  // Forgets the picture in progress.
+  // Forgets the picture in progress, and ignores the rest of its slices.
   void drop_picture();
 
   // Frames of a gap in front of the complete picture, in their order. To be cleared when they are filled.
@@ -45,6 +45,7 @@ class PictureReader {
   const char* take_slice(std::span<const uint8_t> unit, const NalUnitHeader& nal);
   void begin_picture(const StreamSlice& slice);
   void set_format(const SeqParams& seq);
+  void clear_picture();
 
   std::pmr::memory_resource* const memory_;
   ParameterSets sets_;
@@ -55,6 +56,7 @@ class PictureReader {
 
   StreamPicture picture_;
   bool begun_ = false;
+  bool dropping_ = false;                                       // slices of a dropped picture may follow
   std::pmr::vector<uint8_t> payload_;                           // of a parameter set
   std::pmr::vector<std::pmr::vector<uint8_t>> spare_payloads_;  // of earlier slices, to be used again
   std::pmr::vector<MbInfo> mbs_;

@@ -49,6 +49,7 @@ const char* Recoder::finish() {
   numbers_.begin_run();
   input_bytes_ = 0;
   shown_ = {};
+  ++epoch_;
   return reason;
 }
 
@@ -80,8 +81,9 @@ void Recoder::use_sequence(const std::shared_ptr<const SeqParams>& seq) {
   if (frame_rate != rate_.frame_rate()) rate_.reset(frame_rate);
 }
 
-std::span<const uint8_t> Recoder::code(const StreamTiming& timing) {
+std::span<const uint8_t> Recoder::code(const StreamTiming& timing, uint32_t idr_pic_id) {
   StreamPicture& picture = *reader_.complete();
+  for (StreamSlice& slice : picture.slices) slice.header.idr_pic_id = idr_pic_id;
   for (const StreamReferences::Fill& fill : reader_.fills()) recoder_.copy_frame(fill.to, fill.from);
   reader_.fills().clear();
 

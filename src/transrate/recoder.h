@@ -49,8 +49,9 @@ class Recoder {
   // A whole picture has been read.
   bool has_picture() { return reader_.complete() != nullptr; }
   const StreamPictureInfo& info() const { return info_; }
-  // Codes it. Returns its access unit, which is valid until the next call.
-  std::span<const uint8_t> code(const StreamTiming& timing);
+  // Codes it, as an IDR picture with this `idr_pic_id`. Returns its access unit, which is valid until the
+  // next call.
+  std::span<const uint8_t> code(const StreamTiming& timing, uint32_t idr_pic_id);
 
   // Of the picture coded last. The planes are those of its frame, which is not cropped.
   struct Shown {
@@ -77,7 +78,7 @@ class Recoder {
   int64_t input_bytes_ = 0;  // since the last picture, with everything that belongs to the next one
   StreamPictureInfo info_;
   Shown shown_;
-  int64_t epoch_ = 0;  // order counts have restarted so many times
+  int64_t epoch_ = 0;  // order counts have begun anew so many times
 };
 
 }  // namespace h264out

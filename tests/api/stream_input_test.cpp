@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdarg>
+#include <functional>
 #include <random>
 
 #include "recording_stream.h"
@@ -160,6 +161,7 @@ TEST(CodedStreams, TakeTurnsWithFrames) {
   const Clip first(1), second(2);
   EncoderSettings settings = settings_with_b_frames();
   settings.bit_rate = settings.max_bit_rate = 100'000'000;  // enough to keep every level
+  settings.num_reference_frames = 4;  // also from before a stream, which must not be used behind it
   Session session(settings);
   session.put_frames(3, 4);
   EXPECT_TRUE(session.put(first.bytes, H264OUT_STREAM_RECODE));
@@ -308,6 +310,84 @@ TEST(CodedStreams, FailWithAReasonAndGoOn) {
   EXPECT_TRUE(session.put(cut, H264OUT_STREAM_RECODE));
   EXPECT_FALSE(session.done());
   EXPECT_FALSE(complaints.empty());
+}
+
+// The unit that is lost ends with the piece behind it, which is lost too.
+TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
+  Session source(quick_settings());
+  source.put_frames(1, kFrames);
+  EXPECT_TRUE(source.done());
+  std::vector<Bytes> units = source.stream.access_units();
+  constexpr size_t kLost = 2;
+  constexpr uint8_t kSlice[] = {0, 0, 1, 0x41};
+  std::ranges::search(units[kLost], kSlice)[3] = 0x42;  // a data partition
+
+  for (uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
+    Session session(quick_settings());
+    std::vector<int64_t> expected, times;
+    for (size_t i = 0; i < units.size(); ++i) {
+      ExternalData piece = {H264OUT_EXTERNAL_STREAM, mode, static_cast<uint32_t>(units[i].size()),
+                            units[i].data(), nullptr};
+      FrameTimeStamp stamp = {static_cast<int64_t>(i), {}, H264OUT_TIME_27MHZ};
+      void* const records[] = {&stamp, &piece};
+      const bool good =
+          h264OutVideoPutFrame(session.encoder(), nullptr, 0, 0, 0, 0,
+                               H264OUT_FRAME_TIME_STAMP | H264OUT_FRAME_EXTERNAL_DATA, records) == H264OUT_OK;
+      EXPECT_EQ(good, i != kLost + 1);
+      if (i != kLost && good) expected.push_back(stamp.time);
+    }
+    EXPECT_TRUE(session.flush());
+    for (const auto& stamp : session.stream.all<FrameTimeStamp>(H264OUT_MESSAGE_HOST_DATA))
+      times.push_back(stamp.time);
+    EXPECT_EQ(times, expected);
+
+    // Behind a flush, the stream may go on anywhere.
+    const size_t shown = shown_frames.size();
+    EXPECT_TRUE(session.put(units[1], mode));
+    EXPECT_TRUE(session.done());
+    if (mode == H264OUT_STREAM_RECODE) {
+      ASSERT_EQ(shown_frames.size(), shown + 1);
+      EXPECT_GT(shown_frames[shown].order, shown_frames[shown - 1].order);
+    }
+  }
+}
+
+// No picture is lost without a word.
+TEST(CodedStreams, NeedEverySliceInItsPlace) {
+  EncoderSettings settings = quick_settings();
+  settings.slice_arg = 2;
+  const Clip clip(1, settings);
+  constexpr uint8_t kStartCode[] = {0, 0, 1};
+  std::vector<Bytes> units;
+  for (auto begin = clip.bytes.begin() + 1; begin != clip.bytes.end();) {  // behind zero_byte
+    const auto end = std::search(begin + 3, clip.bytes.end(), std::begin(kStartCode), std::end(kStartCode));
+    units.emplace_back(begin, end);
+    begin = end;
+  }
+  const auto is_slice = [](const Bytes& unit) { return unit.size() > 3 && (unit[3] & 31) == 1; };
+  const auto first = std::ranges::find_if(units, is_slice) - units.begin();
+  ASSERT_TRUE(is_slice(units[static_cast<size_t>(first) + 1]));
+
+  const std::function<void(std::vector<Bytes>&)> changes[] = {
+      [&](auto& changed) { changed.erase(changed.begin() + first); },
+      [&](auto& changed) { changed.erase(changed.begin() + first + 1); },
+      [&](auto& changed) {
+        std::swap(changed[static_cast<size_t>(first)], changed[static_cast<size_t>(first) + 1]);
+      },
+  };
+  for (const auto& change : changes) {
+    std::vector<Bytes> changed = units;
+    change(changed);
+    Bytes bytes;
+    for (const Bytes& unit : changed) bytes.insert(bytes.end(), unit.begin(), unit.end());
+    Session session(quick_settings());
+    EXPECT_FALSE(session.put(bytes, H264OUT_STREAM_RECODE));
+    EXPECT_NE(complaints.at(0).find("missing"), std::string::npos) << complaints[0];
+    EXPECT_EQ(session.picture_types().size(), 1u);
+    EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_RECODE));
+    EXPECT_TRUE(session.done());
+    EXPECT_EQ(session.picture_types().size(), 1 + kFrames);
+  }
 }
 
 TEST(CodedStreams, ThatAreDamagedEnd) {

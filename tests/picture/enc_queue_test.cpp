@@ -98,6 +98,31 @@ TEST(EncQueue, RemovesBFramesEarlyThatWouldBeShownLate) {
                                       "1: 10-10 next 16", "3: 16-16 next 20"}));
 }
 
+// Whether they are coded here, come coded, or come with headers that can't be changed.
+TEST(EncQueue, TellsIdrPicturesInARowApart) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 0;
+  settings.MaxIntraPeriod = 1;
+  const auto params = coding_params(settings, 64, kHeight);
+  QueueUnderTest source(params);
+  CEncQueue queue(params, *source.queue, 2, std::pmr::get_default_resource());
+  TestPicture frame(64, kHeight);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(source.queue->PutFrame(frame.request), src_queue_c::kOk);
+  source.queue->Flush();
+  const auto id_of_frame = [&] {
+    if (queue.Peek() == nullptr) return UINT32_MAX;
+    EncPicture* const picture = queue.NextPicture();
+    EXPECT_TRUE(picture->is(kPicIdr));
+    const uint32_t id = picture->idr_pic_id;
+    queue.ReleasePicture(picture);
+    return id;
+  };
+  EXPECT_EQ(id_of_frame(), 0u);
+  EXPECT_EQ(queue.CountStreamPicture({.idr = true, .idr_pic_id = 0}).idr_pic_id, 1u);
+  EXPECT_EQ(queue.CountStreamPicture({.idr = true, .idr_pic_id = 1, .fixed_headers = true}).idr_pic_id, 1u);
+  EXPECT_EQ(id_of_frame(), 2u);
+}
+
 TEST(EncQueue, CameraFormatsCycleThroughThreeIds) {
   std::string ids;
   pictures([](auto& s) { s.VideoType = 18; }, 7,

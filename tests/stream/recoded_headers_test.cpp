@@ -36,6 +36,19 @@ TEST(RecodedHeaders, DescribeTheNewStream) {
   EXPECT_GT(idr_pictures, 1u);
 }
 
+// Two joined streams of one picture, which both count their IDR pictures from the same number.
+TEST(RecodedHeaders, FitTheEntropyCoderAndTheIdrPictureBefore) {
+  const std::string one = encode_clip("motion 64x64 1", "--type 0");
+  for (const int cabac : {0, 1}) {
+    const std::vector<TracedUnit> units =
+        trace_units(recode(one + one, "--bitrate 10M --set entropy_coding_mode=" + std::to_string(cabac)));
+    ASSERT_EQ(units.size(), 2u);
+    EXPECT_EQ(units[0]["entropy_coding_mode_flag"], cabac);
+    EXPECT_EQ(units[0]["profile_idc"], cabac ? 77 : 66) << "Baseline has no CABAC";
+    EXPECT_NE(units[0].slice["idr_pic_id"], units[1].slice["idr_pic_id"]);
+  }
+}
+
 // Filler fills up what the pictures don't need.
 TEST(RecodedHeaders, AreFollowedByStuffingAtAHighRate) {
   const std::string input = encode_clip("motion 64x64 800", "--qp 40 --performance 1");
