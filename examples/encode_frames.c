@@ -13,7 +13,9 @@ typedef struct {
   uint8_t area[65536];
 } Output;
 
-static uint32_t chunk_size(ByteStream* stream) { return sizeof((Output*)stream)->area; }
+static uint32_t chunk_size(ByteStream* stream) {
+  return sizeof((Output*)stream)->area;
+}
 
 static void* request(ByteStream* stream, uint32_t size) {
   Output* output = (Output*)stream;
@@ -39,7 +41,8 @@ static void draw(uint8_t* frame, int number) {
 
 static int encode(Output* output) {
   EncoderSettings settings;
-  h264OutVideoDefaultSettings(H264OUT_TYPE_HIGH, WIDTH, HEIGHT, 25, H264OUT_PROGRESSIVE, NULL, &settings, NULL);
+  h264OutVideoDefaultSettings(H264OUT_TYPE_HIGH, WIDTH, HEIGHT, 25, H264OUT_PROGRESSIVE, NULL, &settings,
+                              NULL);
   settings.bit_rate = 1000000;
   settings.write_settings_info = 0;
 

@@ -8,11 +8,11 @@ namespace {
 
 // A whole 1080p picture on one thread, by processor level: strengths, all planes, and margins. Nearly all of
 // its edges are filtered, with strengths that cannot be predicted.
-template <class Pel>
+template <class Pixel>
 void filter_picture(benchmark::State& state) {
-  constexpr int kDepth = sizeof(Pel) == 1 ? 8 : 10;
-  const RandomPicture<Pel> picture({.columns = 120, .rows = 68, .depth = {kDepth, kDepth}, .lowest_qp = 30},
-                                   1);
+  constexpr int kDepth = sizeof(Pixel) == 1 ? 8 : 10;
+  const RandomPicture<Pixel> picture({.columns = 120, .rows = 68, .depth = {kDepth, kDepth}, .lowest_qp = 30},
+                                     1);
   SharedThreadPool pool(0, std::pmr::get_default_resource());
   for (auto _ : state)
     dbf_picture(picture.job(), pool, static_cast<CpuLevel>(state.range(0)), std::pmr::get_default_resource());

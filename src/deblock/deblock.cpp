@@ -10,19 +10,19 @@
 namespace h264out {
 namespace {
 
-template <class Pel>
-FilterPlanes<Pel> filter_planes(const EncPicture& picture) {
+template <class Pixel>
+FilterPlanes<Pixel> filter_planes(const EncPicture& picture) {
   const CodingParams& params = *picture.params;
   const Planes& planes = picture.recon->planes;
   const bool chroma = params.seq.chroma_format_idc != 0;
-  return {
-      .first = {planes.plane<Pel>(0), planes.plane<Pel>(chroma ? 1 : 0), planes.plane<Pel>(chroma ? 2 : 0)},
-      .stride = {params.luma.stride, chroma ? params.chroma.stride : 0},
-      .chroma_format_idc = params.seq.chroma_format_idc,
-      .bit_depth = {params.settings.BitDepthLuma, params.settings.BitDepthChroma}};
+  return {.first = {planes.plane<Pixel>(0), planes.plane<Pixel>(chroma ? 1 : 0),
+                    planes.plane<Pixel>(chroma ? 2 : 0)},
+          .stride = {params.luma.stride, chroma ? params.chroma.stride : 0},
+          .chroma_format_idc = params.seq.chroma_format_idc,
+          .bit_depth = {params.settings.BitDepthLuma, params.settings.BitDepthChroma}};
 }
 
-template <class Pel>
+template <class Pixel>
 void filter_rows(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
                  std::pmr::memory_resource* memory) {
   // A macroblock takes less time than telling the next row of it, so a cell of the wavefront has several.
@@ -32,8 +32,8 @@ void filter_rows(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
   const int32_t row_size = params.mb_map.aligned_width * unit, cell_size = kCellColumns * unit;
   const int32_t rows = static_cast<int32_t>(job.mbs.size()) / row_size;
   const int32_t cells = (row_size + cell_size - 1) / cell_size;
-  const EdgeFilter<Pel, EncoderRecords> edges(filter_planes<Pel>(*job.picture), job.slices, job.filter,
-                                              EncoderRecords(job), level, memory);
+  const EdgeFilter<Pixel, EncoderRecords> edges(filter_planes<Pixel>(*job.picture), job.slices, job.filter,
+                                                EncoderRecords(job), level, memory);
   run_wavefront(
       pool, {cells, 0, rows * cells},
       [&](WavefrontRow& row) {
@@ -47,14 +47,14 @@ void filter_rows(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
       memory);
 }
 
-template <class Pel>
+template <class Pixel>
 void pad(const EncPicture& picture) {
   const CodingParams& params = *picture.params;
   const int field = picture.is_field();
   for (int c = 0; c < (params.seq.chroma_format_idc == 0 ? 1 : 3); ++c) {
     const PlaneGeometry& plane = c == 0 ? params.luma : params.chroma;
     const int rows = plane.margin << (params.seq.mb_adaptive_frame_field_flag);
-    pad_plane(picture.recon->planes.plane<Pel>(c), ptrdiff_t{plane.stride} << field, plane.aligned_width,
+    pad_plane(picture.recon->planes.plane<Pixel>(c), ptrdiff_t{plane.stride} << field, plane.aligned_width,
               plane.aligned_height >> field, {plane.margin, plane.margin, rows, rows});
   }
 }

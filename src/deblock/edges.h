@@ -12,9 +12,9 @@ namespace h264out {
 
 // The planes of a picture that is filtered. Strides are those of the frame, also for a field: MbFilterInfo
 // has the positions of its macroblocks in lines of the frame.
-template <class Pel>
+template <class Pixel>
 struct FilterPlanes {
-  Pel* first[3];  // without chroma, all are luma
+  Pixel* first[3];  // without chroma, all are luma
   ptrdiff_t stride[2];
   int chroma_format_idc;
   int bit_depth[2];
@@ -23,10 +23,10 @@ struct FilterPlanes {
 // Filters the edges that macroblocks own, in all planes: left to right, then top to bottom (clause 8.7). Rows
 // share it; it changes nothing but samples. Of `Records`, see BoundaryStrengths; besides,
 //   bool is_filtered(int32_t address) const;   whether the macroblock's slice has the filter on
-template <class Pel, class Records>
+template <class Pixel, class Records>
 class EdgeFilter {
  public:
-  EdgeFilter(const FilterPlanes<Pel>& planes, std::span<const SliceInfo> slices,
+  EdgeFilter(const FilterPlanes<Pixel>& planes, std::span<const SliceInfo> slices,
              std::span<const MbFilterInfo> filter, const Records& records, CpuLevel level,
              std::pmr::memory_resource* memory);
 
@@ -40,15 +40,15 @@ class EdgeFilter {
     EdgeLimits by_qp[2][kQps];
   };
 
-  MbEdges<Pel> locate(int32_t address) const;
+  MbEdges<Pixel> locate(int32_t address) const;
   void set_limits(const EdgeLimits* (&limits)[3], int32_t address, int32_t other) const;
-  void filter_parts(MbEdges<Pel> mb, int32_t address, const MbStrengths& strengths, int direction) const;
+  void filter_parts(MbEdges<Pixel> mb, int32_t address, const MbStrengths& strengths, int direction) const;
 
   const std::span<const MbFilterInfo> filter_;
   const Records records_;
   const BoundaryStrengths<Records> strengths_;
-  const DeblockKernels<Pel>& kernels_;
-  MbEdges<Pel> origin_;  // a frame macroblock in the picture's corner
+  const DeblockKernels<Pixel>& kernels_;
+  MbEdges<Pixel> origin_;  // a frame macroblock in the picture's corner
   std::pmr::vector<SliceLimits> limits_;
 };
 

@@ -26,25 +26,25 @@ inline bool any_open(const EdgeLimits* const (&limits)[3]) {
 
 // The rows of a macroblock are too many streams for the processor to foresee. Each macroblock asks for a
 // quarter of them, one cache line ahead.
-template <class Pel>
-[[gnu::always_inline]] inline void prefetch_ahead(const MbEdges<Pel>& mb, int column) {
+template <class Pixel>
+[[gnu::always_inline]] inline void prefetch_ahead(const MbEdges<Pixel>& mb, int column) {
   constexpr int kAhead = 80;
   const int rows = mb.chroma_format_idc == 1 ? 2 : 4;
   for (int y = 0; y < 4; ++y) __builtin_prefetch(mb.first[0] + (column % 4 * 4 + y) * mb.step[0] + kAhead);
-  const Pel* chroma = mb.first[1 + column / 4 % 2] + column % 4 * rows * mb.step[1] + kAhead;
+  const Pixel* chroma = mb.first[1 + column / 4 % 2] + column % 4 * rows * mb.step[1] + kAhead;
   for (int y = 0; y < rows; ++y) __builtin_prefetch(chroma + y * mb.step[1]);
 }
 
 }  // namespace deblock
 
-template <class Pel, class Records>
-EdgeFilter<Pel, Records>::EdgeFilter(const FilterPlanes<Pel>& planes, std::span<const SliceInfo> slices,
-                                     std::span<const MbFilterInfo> filter, const Records& records,
-                                     CpuLevel level, std::pmr::memory_resource* memory)
+template <class Pixel, class Records>
+EdgeFilter<Pixel, Records>::EdgeFilter(const FilterPlanes<Pixel>& planes, std::span<const SliceInfo> slices,
+                                       std::span<const MbFilterInfo> filter, const Records& records,
+                                       CpuLevel level, std::pmr::memory_resource* memory)
     : filter_(filter),
       records_(records),
       strengths_(records),
-      kernels_(deblock_kernels<Pel>(level)),
+      kernels_(deblock_kernels<Pixel>(level)),
       origin_{.first = {planes.first[0], planes.first[1], planes.first[2]},
               .step = {planes.stride[0], planes.stride[1]},
               .chroma_format_idc = planes.chroma_format_idc,
@@ -57,14 +57,14 @@ EdgeFilter<Pel, Records>::EdgeFilter(const FilterPlanes<Pel>& planes, std::span<
             deblock::edge_limits(kLowestQp + i, slices[slice], planes.bit_depth[plane]);
 }
 
-template <class Pel, class Records>
-inline MbEdges<Pel> EdgeFilter<Pel, Records>::locate(int32_t address) const {
+template <class Pixel, class Records>
+inline MbEdges<Pixel> EdgeFilter<Pixel, Records>::locate(int32_t address) const {
   const MbFilterInfo& place = filter_[static_cast<size_t>(address)];
   const int format = origin_.chroma_format_idc, field = (records_.flags(address) & kMbField) != 0;
   // Positions are in lines of the frame; the bottom field of a pair begins one further down in every plane.
   const int chroma_y = format == 1 ? (place.y & ~1) / 2 + (place.y & 1) : place.y;
   const ptrdiff_t chroma = chroma_y * origin_.step[1] + (format == 3 ? place.x : place.x / 2);
-  MbEdges<Pel> mb;
+  MbEdges<Pixel> mb;
   mb.first[0] = origin_.first[0] + place.y * origin_.step[0] + place.x;
   mb.first[1] = origin_.first[1] + chroma;
   mb.first[2] = origin_.first[2] + chroma;
@@ -75,9 +75,9 @@ inline MbEdges<Pel> EdgeFilter<Pel, Records>::locate(int32_t address) const {
 }
 
 // Of an edge between a macroblock and another one, or itself.
-template <class Pel, class Records>
-inline void EdgeFilter<Pel, Records>::set_limits(const EdgeLimits* (&limits)[3], int32_t address,
-                                                 int32_t other) const {
+template <class Pixel, class Records>
+inline void EdgeFilter<Pixel, Records>::set_limits(const EdgeLimits* (&limits)[3], int32_t address,
+                                                   int32_t other) const {
   const SliceLimits& slice = limits_[records_.flags(address) >> kMbSliceShift];
   const MbFilterInfo &p = filter_[static_cast<size_t>(other)], &q = filter_[static_cast<size_t>(address)];
   const auto mean = [](int a, int b) { return ((a + b + 1) >> 1) - kLowestQp; };
@@ -86,9 +86,9 @@ inline void EdgeFilter<Pel, Records>::set_limits(const EdgeLimits* (&limits)[3],
   limits[2] = &slice.by_qp[1][mean(p.qp_cr, q.qp_cr)];
 }
 
-template <class Pel, class Records>
-void EdgeFilter<Pel, Records>::filter_parts(MbEdges<Pel> mb, int32_t address, const MbStrengths& strengths,
-                                            int direction) const {
+template <class Pixel, class Records>
+void EdgeFilter<Pixel, Records>::filter_parts(MbEdges<Pixel> mb, int32_t address,
+                                              const MbStrengths& strengths, int direction) const {
   const bool by_fields = direction == kHorizontalEdges;
   for (ptrdiff_t& step : mb.step) step <<= by_fields;
   for (int part = 0; part < 2; ++part) {
@@ -98,14 +98,14 @@ void EdgeFilter<Pel, Records>::filter_parts(MbEdges<Pel> mb, int32_t address, co
   }
 }
 
-template <class Pel, class Records>
-void EdgeFilter<Pel, Records>::filter(int32_t begin, int32_t end) const {
+template <class Pixel, class Records>
+void EdgeFilter<Pixel, Records>::filter(int32_t begin, int32_t end) const {
   for (int32_t address = begin; address < end; ++address) {
     if (!records_.is_filtered(address)) continue;
     MbStrengths s;
     strengths_.derive(address, s);
     if ((s.edges[0].filtered | s.edges[1].filtered | s.divided[0] | s.divided[1]) == 0) continue;
-    MbEdges<Pel> mb = locate(address);
+    MbEdges<Pixel> mb = locate(address);
     deblock::prefetch_ahead(mb, filter_[static_cast<size_t>(address)].x / 16);
     set_limits(mb.limits[1], address, address);
     const bool open_inside = deblock::any_open(mb.limits[1]);

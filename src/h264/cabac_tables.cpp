@@ -1,6 +1,8 @@
 #include "h264/cabac_tables.h"
 
 namespace h264out::h264 {
+// Tables keep the lines that they are read by.
+// clang-format off
 
 const CabacInit kCabacInit[4][1024] = {
     {

@@ -1,6 +1,8 @@
 #include "h264/deblock_tables.h"
 
 namespace h264out::h264 {
+// Tables keep the lines that they are read by.
+// clang-format off
 
 const uint8_t kDeblockAlpha[52] = {
     0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,

@@ -1,6 +1,8 @@
 #include "h264/quant_constants.h"
 
 namespace h264out::h264 {
+// Tables keep the lines that they are read by.
+// clang-format off
 
 const uint8_t kChromaQp[52] = {
     0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15,

@@ -1,6 +1,8 @@
 #include "h264/scans.h"
 
 namespace h264out::h264 {
+// Tables keep the lines that they are read by.
+// clang-format off
 
 const uint8_t kScan4x4[2][16] = {
     {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15},

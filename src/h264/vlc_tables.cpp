@@ -1,6 +1,8 @@
 #include "h264/vlc_tables.h"
 
 namespace h264out::h264 {
+// Tables keep the lines that they are read by.
+// clang-format off
 
 const VlcCode kCoeffToken[6][4][17] = {
     {{

@@ -13,12 +13,12 @@ struct VlcCode {
 
 // Columns of kCoeffToken.
 enum CoeffTokenClass : uint8_t {
-  kTokenNc0,         // 0 <= nC < 2
-  kTokenNc2,         // 2 <= nC < 4
-  kTokenNc4,         // 4 <= nC < 8
-  kTokenNc8,         // 8 <= nC
-  kTokenChromaDc420, // nC == -1
-  kTokenChromaDc422, // nC == -2
+  kTokenNc0,          // 0 <= nC < 2
+  kTokenNc2,          // 2 <= nC < 4
+  kTokenNc4,          // 4 <= nC < 8
+  kTokenNc8,          // 8 <= nC
+  kTokenChromaDc420,  // nC == -1
+  kTokenChromaDc422,  // nC == -2
 };
 
 // Table 9-5, by class, trailing ones and total coefficients.
@@ -32,7 +32,8 @@ extern const VlcCode kTotalZerosDc422[7][8];
 // Table 9-10, by min(zerosLeft, 7) - 1 and run_before.
 extern const VlcCode kRunBefore[7][15];
 
-// Table 9-4: codeNum of me(v) by coded_block_pattern; the second index is 0 for intra, 1 for inter macroblocks.
+// Table 9-4: codeNum of me(v) by coded_block_pattern; the second index is 0 for intra, 1 for inter
+// macroblocks.
 extern const uint8_t kCbpCodeNum[2][48];      // ChromaArrayType 1 and 2
 extern const uint8_t kCbpCodeNumLuma[2][16];  // ChromaArrayType 0 and 3
 

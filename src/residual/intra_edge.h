@@ -19,9 +19,9 @@ struct IntraAvailability {
 
 // The edge of a whole component of a macroblock. `first` is its first sample in the picture, and `step` leads
 // from one of its rows to the next.
-template <class Pel>
-void load_edge(const Pel* first, ptrdiff_t step, int width, int height, uint32_t available,
-               IntraEdge<Pel>& edge) {
+template <class Pixel>
+void load_edge(const Pixel* first, ptrdiff_t step, int width, int height, uint32_t available,
+               IntraEdge<Pixel>& edge) {
   // Another thread may just write what is not available.
   if ((available & kEdgeCorner) != 0) edge.corner() = first[-step - 1];
   if ((available & kEdgeTop) != 0) std::copy_n(first - step, width, &edge.top(0));
@@ -32,13 +32,13 @@ void load_edge(const Pel* first, ptrdiff_t step, int width, int height, uint32_t
 // The edge of a luma block of NxN samples in column x and row y of such blocks, and what of it is available.
 // Blocks of the macroblock itself are taken from `recon`, which is packed; `plane` is the macroblock's first
 // sample in the picture.
-template <int N, class Pel>
-uint32_t load_block_edge(const Pel* plane, ptrdiff_t step, const IntraAvailability& around, const Pel* recon,
-                         int x, int y, IntraEdge<Pel>& edge) {
+template <int N, class Pixel>
+uint32_t load_block_edge(const Pixel* plane, ptrdiff_t step, const IntraAvailability& around,
+                         const Pixel* recon, int x, int y, IntraEdge<Pixel>& edge) {
   constexpr int kLast = 16 / N - 1;
   const int px = x * N, py = y * N;
-  const Pel* const above = y > 0 ? recon + (py - 1) * 16 + px : plane - step + px;
-  const Pel* const left = x > 0 ? recon + py * 16 + px - 1 : plane + py * step - 1;
+  const Pixel* const above = y > 0 ? recon + (py - 1) * 16 + px : plane - step + px;
+  const Pixel* const left = x > 0 ? recon + py * 16 + px - 1 : plane + py * step - 1;
   const ptrdiff_t left_step = x > 0 ? 16 : step;
 
   const auto has_left = [&](int line) {
@@ -55,9 +55,9 @@ uint32_t load_block_edge(const Pel* plane, ptrdiff_t step, const IntraAvailabili
                                  : false;
 
   if (top) {
-    std::memcpy(&edge.top(0), above, N * sizeof(Pel));
+    std::memcpy(&edge.top(0), above, N * sizeof(Pixel));
     if (right)
-      std::memcpy(&edge.top(N), above + N, N * sizeof(Pel));
+      std::memcpy(&edge.top(N), above + N, N * sizeof(Pixel));
     else
       std::fill_n(&edge.top(N), N, edge.top(N - 1));
   }

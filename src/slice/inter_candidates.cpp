@@ -10,17 +10,17 @@
 namespace h264out {
 namespace {
 
-template <class Pel>
-constexpr bool kIsDeep = sizeof(Pel) == 2;
+template <class Pixel>
+constexpr bool kIsDeep = sizeof(Pixel) == 2;
 
-template <class Pel>
-void predict_from(SliceMbContext<Pel>& mb, const Pel* samples) {
+template <class Pixel>
+void predict_from(SliceMbContext<Pixel>& mb, const Pixel* samples) {
   mb.luma.trial().job.pred = mb.luma.best().job.pred = samples;
 }
 
 // The average of two predictions smooths film grain away, so it costs more where grain is to be kept.
-template <class Pel>
-uint32_t with_grain_penalty(const SliceMbContext<Pel>& mb, uint32_t cost) {
+template <class Pixel>
+uint32_t with_grain_penalty(const SliceMbContext<Pixel>& mb, uint32_t cost) {
   if (!mb.is_b || mb.picture->source->type_request == kRequestWeighted || cost >= kNoCost) return cost;
   return cost + static_cast<uint32_t>(mb.params->settings.FGOStrength) * cost / 512;
 }
@@ -40,8 +40,8 @@ ListChoice cheapest(uint32_t cost0, uint32_t cost1, uint32_t both) {
   return cost1 <= both ? ListChoice{kList1, cost1} : ListChoice{kBothLists, both};
 }
 
-template <class Pel>
-void set_part(const SliceMbContext<Pel>& mb, InterCandidate& inter, const Part& part,
+template <class Pixel>
+void set_part(const SliceMbContext<Pixel>& mb, InterCandidate& inter, const Part& part,
               const ListChoice& choice, const Match (&matches)[2]) {
   for (int list = 0; list < 2; ++list) {
     const Match match = choice.uses(list) ? matches[list] : Match{};
@@ -50,19 +50,19 @@ void set_part(const SliceMbContext<Pel>& mb, InterCandidate& inter, const Part& 
   }
 }
 
-template <class Pel>
-MbSearchHint& own_hint(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+MbSearchHint& own_hint(SliceMbContext<Pixel>& mb) {
   return mb.records.hints[static_cast<size_t>(mb.address)];
 }
 
-template <class Pel>
-void remember_vectors(SliceMbContext<Pel>& mb, const Motion& motion) {
+template <class Pixel>
+void remember_vectors(SliceMbContext<Pixel>& mb, const Motion& motion) {
   for (int list = 0; list < 2; ++list) own_hint(mb).mv16x16[list] = motion.mv[list][0];
 }
 
 // Makes the macroblock's derived motion the candidate at hand, and predicts its luma.
-template <class Pel>
-void take_derived(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void take_derived(SliceMbContext<Pixel>& mb) {
   InterCandidate& inter = mb.inter.trial();
   inter.motion = mb.derived;
   inter.derived = true;
@@ -72,8 +72,8 @@ void take_derived(SliceMbContext<Pel>& mb) {
   predict_candidate_luma(mb);
 }
 
-template <class Pel>
-uint32_t derived_chroma_cost(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+uint32_t derived_chroma_cost(SliceMbContext<Pixel>& mb) {
   const Motion& motion = mb.derived;
   uint32_t cost = 0;
   for (const Part& part : parts_of(mb.inter.trial().shape)) {
@@ -87,8 +87,8 @@ uint32_t derived_chroma_cost(SliceMbContext<Pel>& mb) {
 
 // Makes the skipped or direct macroblock the candidate at hand. Returns the cost of its prediction, or
 // kNoCost if there is none.
-template <class Pel>
-uint32_t mb_eval_skip_direct(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+uint32_t mb_eval_skip_direct(SliceMbContext<Pixel>& mb) {
   if (!(mb.is_b ? mb_mv_pred_bdirect(mb) : mb_mv_pred_pskip(mb))) return kNoCost;
   take_derived(mb);
   uint32_t cost = mb.metric->packed[kWidth16](mb.source[0], mb.luma.trial().job.pred);
@@ -105,23 +105,23 @@ uint32_t mb_eval_skip_direct(SliceMbContext<Pel>& mb) {
 }
 
 // What the best candidate's bits cost, which partitions have to make up for.
-template <class Pel>
-uint32_t rate_of_best(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+uint32_t rate_of_best(const SliceMbContext<Pixel>& mb) {
   const uint64_t cost = uint64_t{mb.lambda_mode} * mb.best_bits << mb.on.hadamard;
   return static_cast<uint32_t>(std::min<uint64_t>(cost, kNoCost));
 }
 
 // What the types of four quadrants take.
-template <class Pel>
-uint32_t quadrants_cost(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+uint32_t quadrants_cost(const SliceMbContext<Pixel>& mb) {
   return 4 * mb.lambda_pred << mb.is_b;
 }
 
 // Searches the partitions of a shape one after the other, adding their costs to `sum`, until that reaches
 // `limit`: then it returns kNoCost. Leaves the candidate in `inter` and its prediction in `samples`.
-template <class Pel>
-uint32_t search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t sum, uint32_t limit,
-                      InterCandidate& inter, Pel* samples) {
+template <class Pixel>
+uint32_t search_shape(SliceMbContext<Pixel>& mb, PartShape shape, uint32_t sum, uint32_t limit,
+                      InterCandidate& inter, Pixel* samples) {
   inter.shape = shape;
   inter.derived = false;
   for (const Part& part : parts_of(shape)) {
@@ -132,7 +132,7 @@ uint32_t search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t sum, ui
     for (int list = 0; list < mb.lists(); ++list) cost[list] = mb_subpel_cost(mb, part, list, found[list]);
     if (mb.is_b) {
       cost[kBothLists] = mb_inter_pred_cost(mb, part, found);
-      if (!kIsDeep<Pel>) cost[kBothLists] = with_grain_penalty(mb, cost[kBothLists]);
+      if (!kIsDeep<Pixel>) cost[kBothLists] = with_grain_penalty(mb, cost[kBothLists]);
     }
     const ListChoice choice = cheapest(cost[0], cost[1], cost[2]);
     sum += choice.cost;
@@ -146,8 +146,8 @@ uint32_t search_shape(SliceMbContext<Pel>& mb, PartShape shape, uint32_t sum, ui
 
 }  // namespace
 
-template <class Pel>
-bool mb_decide_skip(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_decide_skip(SliceMbContext<Pixel>& mb) {
   mb_mv_pred_block(mb, mb.derived, kWholeMb);
   const uint32_t cost = mb_eval_skip_direct(mb);
   if (cost >= kNoCost) return false;
@@ -158,15 +158,15 @@ bool mb_decide_skip(SliceMbContext<Pel>& mb) {
   return true;
 }
 
-template <class Pel>
-bool mb_refine_16x16_search(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_refine_16x16_search(SliceMbContext<Pixel>& mb) {
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost) return false;
   me_motion_search(mb, kWholeMb, mb.whole);
   return true;
 }
 
-template <class Pel>
-bool mb_refine_list(SliceMbContext<Pel>& mb, int list) {
+template <class Pixel>
+bool mb_refine_list(SliceMbContext<Pixel>& mb, int list) {
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost || mb.whole[list].ref < 0) return false;
   const uint32_t cost = mb_subpel_cost(mb, kWholeMb, list, mb.whole[list]);
   if (cost < mb.best_pred_cost) {
@@ -181,8 +181,8 @@ bool mb_refine_list(SliceMbContext<Pel>& mb, int list) {
   return true;
 }
 
-template <class Pel>
-bool mb_decide_bipred16x16(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_decide_bipred16x16(SliceMbContext<Pixel>& mb) {
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost || mb.whole[0].ref < 0 || mb.whole[1].ref < 0) return false;
   const uint32_t cost = mb_inter_pred_cost(mb, kWholeMb, mb.whole);
   mb.best_pred_cost = std::min(mb.best_pred_cost, cost);
@@ -194,8 +194,8 @@ bool mb_decide_bipred16x16(SliceMbContext<Pel>& mb) {
   return true;
 }
 
-template <class Pel>
-bool mb_decide_partition(SliceMbContext<Pel>& mb, PartShape shape) {
+template <class Pixel>
+bool mb_decide_partition(SliceMbContext<Pixel>& mb, PartShape shape) {
   // Partitions may cost a little more than the best prediction, but only a part of what the best candidate's
   // bits do.
   uint32_t limit = kNoCost;
@@ -211,11 +211,11 @@ bool mb_decide_partition(SliceMbContext<Pel>& mb, PartShape shape) {
   return true;
 }
 
-template <class Pel>
-bool mb_decide_inter16x16(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_decide_inter16x16(SliceMbContext<Pixel>& mb) {
   mb_mv_pred_block(mb, mb.derived, kWholeMb);
   uint32_t best = mb_eval_skip_direct(mb);
-  if (!kIsDeep<Pel>) best = with_grain_penalty(mb, best);
+  if (!kIsDeep<Pixel>) best = with_grain_penalty(mb, best);
   me_candidates_init_16x16(mb);
   if (best > mb.pred_stop_cost[0]) {
     me_motion_search(mb, kWholeMb, mb.whole);
@@ -239,13 +239,13 @@ bool mb_decide_inter16x16(SliceMbContext<Pel>& mb) {
   return true;
 }
 
-template <class Pel>
-bool mb_decide_partition_fast(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_decide_partition_fast(SliceMbContext<Pixel>& mb) {
   const uint32_t limit = mb.on.fast_sub_blocks ? std::min(mb.best_pred_cost, rate_of_best(mb) / 4) : kNoCost;
   me_candidates_init_partition(mb);
   uint32_t cost = kNoCost;
   InterCandidate inter;
-  alignas(64) Pel samples[256];
+  alignas(64) Pixel samples[256];
   for (int shape = mb.on.sub_blocks == kPartitions8x8 ? kPart8x8 : kPart8x16; shape >= kPart16x8; --shape) {
     const uint32_t sum = search_shape(mb, static_cast<PartShape>(shape), 0, limit, inter, samples);
     if (shape == kPart8x8 && limit <= sum) return false;
@@ -262,23 +262,23 @@ bool mb_decide_partition_fast(SliceMbContext<Pel>& mb) {
   return true;
 }
 
-template <class Pel>
-void mb_predict_skip_direct(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void mb_predict_skip_direct(SliceMbContext<Pixel>& mb) {
   mb.derived = {};
   if (!mb.is_b) mb.derived.set(1, kWholeMb, {}, -1);
   take_derived(mb);
   mb.best_pred_cost = 0;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                      \
-  template bool mb_decide_skip(SliceMbContext<Pel>&);                 \
-  template bool mb_refine_16x16_search(SliceMbContext<Pel>&);         \
-  template bool mb_refine_list(SliceMbContext<Pel>&, int);            \
-  template bool mb_decide_bipred16x16(SliceMbContext<Pel>&);          \
-  template bool mb_decide_partition(SliceMbContext<Pel>&, PartShape); \
-  template bool mb_decide_inter16x16(SliceMbContext<Pel>&);           \
-  template bool mb_decide_partition_fast(SliceMbContext<Pel>&);       \
-  template void mb_predict_skip_direct(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                      \
+  template bool mb_decide_skip(SliceMbContext<Pixel>&);                 \
+  template bool mb_refine_16x16_search(SliceMbContext<Pixel>&);         \
+  template bool mb_refine_list(SliceMbContext<Pixel>&, int);            \
+  template bool mb_decide_bipred16x16(SliceMbContext<Pixel>&);          \
+  template bool mb_decide_partition(SliceMbContext<Pixel>&, PartShape); \
+  template bool mb_decide_inter16x16(SliceMbContext<Pixel>&);           \
+  template bool mb_decide_partition_fast(SliceMbContext<Pixel>&);       \
+  template void mb_predict_skip_direct(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -9,27 +9,27 @@ namespace h264out {
 // and points the luma candidates at its prediction.
 
 // The skipped (P) or direct (B) macroblock.
-template <class Pel>
-bool mb_decide_skip(SliceMbContext<Pel>& mb);
+template <class Pixel>
+bool mb_decide_skip(SliceMbContext<Pixel>& mb);
 // The whole macroblock from one list, or from both, once mb_refine_16x16_search has found it.
-template <class Pel>
-bool mb_refine_16x16_search(SliceMbContext<Pel>& mb);
-template <class Pel>
-bool mb_refine_list(SliceMbContext<Pel>& mb, int list);
-template <class Pel>
-bool mb_decide_bipred16x16(SliceMbContext<Pel>& mb);
+template <class Pixel>
+bool mb_refine_16x16_search(SliceMbContext<Pixel>& mb);
+template <class Pixel>
+bool mb_refine_list(SliceMbContext<Pixel>& mb, int list);
+template <class Pixel>
+bool mb_decide_bipred16x16(SliceMbContext<Pixel>& mb);
 // Partitions of one shape, each with its own lists.
-template <class Pel>
-bool mb_decide_partition(SliceMbContext<Pel>& mb, PartShape shape);
+template <class Pixel>
+bool mb_decide_partition(SliceMbContext<Pixel>& mb, PartShape shape);
 
 // Fast forms: the best of all candidates for the whole macroblock, and of all shapes.
-template <class Pel>
-bool mb_decide_inter16x16(SliceMbContext<Pel>& mb);
-template <class Pel>
-bool mb_decide_partition_fast(SliceMbContext<Pel>& mb);
+template <class Pixel>
+bool mb_decide_inter16x16(SliceMbContext<Pixel>& mb);
+template <class Pixel>
+bool mb_decide_partition_fast(SliceMbContext<Pixel>& mb);
 
 // For pictures without decisions: skipped, with the vector 0.
-template <class Pel>
-void mb_predict_skip_direct(SliceMbContext<Pel>& mb);
+template <class Pixel>
+void mb_predict_skip_direct(SliceMbContext<Pixel>& mb);
 
 }  // namespace h264out

@@ -7,23 +7,23 @@ namespace h264out {
 namespace {
 
 // The kind that a decoder infers for a skipped pair: that of the pair to the left, else of the one above.
-template <class Pel>
-bool mb_neighbour_field_flag(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_neighbour_field_flag(const SliceMbContext<Pixel>& mb) {
   const int32_t pair = mb.neighbour[kMbA] >= 0 ? mb.neighbour[kMbA] : mb.neighbour[kMbB];
   return pair >= 0 && (mb.records.info[static_cast<size_t>(pair)].flags & kMbField) != 0;
 }
 
 // In MBAFF pictures, a skipped bottom macroblock leaves its pair's kind to be inferred if the top one is
 // skipped too.
-template <class Pel>
-bool kind_would_be_lost(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool kind_would_be_lost(const SliceMbContext<Pixel>& mb) {
   return mb.mbaff && (mb.address & 1) != 0 &&
          (mb.records.info[static_cast<size_t>(mb.address) - 1].flags & kMbSkip) != 0 &&
          mb_neighbour_field_flag(mb) != mb.field;
 }
 
-template <class Pel>
-uint32_t mb_inter_type_flags(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+uint32_t mb_inter_type_flags(const SliceMbContext<Pixel>& mb) {
   if (!mb.inter.trial().derived) return mb.inter.trial().shape == kPart8x8 ? kMbInter8x8 : kMbInterLarge;
   const bool residual =
       mb.luma.trial().job.cbp != 0 || (mb.chroma_format != 0 && mb.chroma.trial().job.chroma_cbp != 0);
@@ -33,8 +33,8 @@ uint32_t mb_inter_type_flags(const SliceMbContext<Pel>& mb) {
 
 }  // namespace
 
-template <class Pel>
-void mb_code_inter(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void mb_code_inter(SliceMbContext<Pixel>& mb) {
   constexpr int kRatio = 16;
   const uint32_t cost_before = mb.best_cost;
   ChromaCost chroma;
@@ -45,7 +45,7 @@ void mb_code_inter(SliceMbContext<Pel>& mb) {
   }
   const int32_t transforms = mb.params->settings.TransformType;
   if (transforms != kOnlyTransform4x4 && mb.cost_floor < mb.best_cost) {
-    BlkCodeJob<Pel>& job = mb.luma.trial().job;
+    BlkCodeJob<Pixel>& job = mb.luma.trial().job;
     mb.residual->code_inter_t8(job, mb.quant8x8);
     const uint32_t transform = job.cbp != 0 ? uint32_t{kMbTransform8x8} : 0;
     mb_evaluate_candidate(mb, mb_inter_type_flags(mb) | transform, chroma, kRatio);

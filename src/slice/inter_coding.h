@@ -5,7 +5,7 @@
 namespace h264out {
 
 // Codes the residual of the inter candidate at hand in every way that is allowed, and keeps the best.
-template <class Pel>
-void mb_code_inter(SliceMbContext<Pel>& mb);
+template <class Pixel>
+void mb_code_inter(SliceMbContext<Pixel>& mb);
 
 }  // namespace h264out

@@ -3,15 +3,15 @@
 namespace h264out {
 namespace {
 
-template <class Pel>
-const DpbPicture& reference(const SliceMbContext<Pel>& mb, int list, int ref) {
+template <class Pixel>
+const DpbPicture& reference(const SliceMbContext<Pixel>& mb, int list, int ref) {
   return *mb.refs->list[list][ref];
 }
 
 }  // namespace
 
-template <class Pel>
-RefWeights weights_of(const SliceMbContext<Pel>& mb, int list, int ref) {
+template <class Pixel>
+RefWeights weights_of(const SliceMbContext<Pixel>& mb, int list, int ref) {
   const WeightTables& tables = mb.picture->weights;
   if (!tables.used || ref < 0) return {};
   const int i = weight_index(mb, ref);
@@ -20,14 +20,14 @@ RefWeights weights_of(const SliceMbContext<Pel>& mb, int list, int ref) {
            {tables.chroma_weight[1][list][i], tables.chroma_offset[1][list][i]}}};
 }
 
-template <class Pel>
-const Pel* reference_luma(const SliceMbContext<Pel>& mb, int list, int ref, int x, int y) {
-  return reference(mb, list, ref).planes.template plane<Pel>(0) + (mb.y + y) * mb.step[0] + mb.x + x;
+template <class Pixel>
+const Pixel* reference_luma(const SliceMbContext<Pixel>& mb, int list, int ref, int x, int y) {
+  return reference(mb, list, ref).planes.template plane<Pixel>(0) + (mb.y + y) * mb.step[0] + mb.x + x;
 }
 
 // The luma of a partition from one reference, unweighted, at its place in a 16x16 block.
-template <class Pel>
-static void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, const Part& part, int list, int ref,
+template <class Pixel>
+static void predict_luma(const SliceMbContext<Pixel>& mb, Pixel* out, const Part& part, int list, int ref,
                          MotionVector v) {
   mb.pixel->predict_luma(out + part.at(),
                          reference_luma(mb, list, ref, 8 * part.x8 + (v.x >> 2), 8 * part.y8 + (v.y >> 2)),
@@ -37,11 +37,12 @@ static void predict_luma(const SliceMbContext<Pel>& mb, Pel* out, const Part& pa
 // The margins of an MBAFF frame repeat its first and last row, not those of each field. Vectors keep away
 // from them, but in a field of the other parity even the zero vector reaches one row further. `source` is in
 // row y of the field. Not inlined, since the common path would have to make room for the rows.
-template <class Pel>
-[[gnu::noinline]] static void predict_beyond_field(const SliceMbContext<Pel>& mb, Pel* out, const Pel* source,
-                                                   int y, int columns, int height, int dx, int dy) {
+template <class Pixel>
+[[gnu::noinline]] static void predict_beyond_field(const SliceMbContext<Pixel>& mb, Pixel* out,
+                                                   const Pixel* source, int y, int columns, int height,
+                                                   int dx, int dy) {
   const int field_rows = mb.params->chroma.aligned_height / 2;
-  alignas(64) Pel rows[16 * 9];
+  alignas(64) Pixel rows[16 * 9];
   for (int i = 0; i <= height; ++i)
     std::copy_n(source + (std::clamp(y + i, 0, field_rows - 1) - y) * mb.step[1], 16, rows + 16 * i);
   mb.pixel->predict_chroma(out, rows, 16, columns, height, dx, dy);
@@ -49,9 +50,9 @@ template <class Pel>
 
 // A chroma component (0 Cb, 1 Cr) of a partition from one reference, unweighted, at its place in the
 // macroblock. Rows are 8 samples apart, or 16 in 4:4:4.
-template <class Pel>
-static void predict_chroma(const SliceMbContext<Pel>& mb, Pel* out, int component, const Part& part, int list,
-                           int ref, MotionVector v) {
+template <class Pixel>
+static void predict_chroma(const SliceMbContext<Pixel>& mb, Pixel* out, int component, const Part& part,
+                           int list, int ref, MotionVector v) {
   const auto [x8, y8, width8, height8] = part;
   // In units of luma quadrants: 4 or 8 samples each way.
   const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2;
@@ -67,9 +68,9 @@ static void predict_chroma(const SliceMbContext<Pel>& mb, Pel* out, int componen
   const int field_rows = mb.params->chroma.aligned_height / 2;
   const bool leaves_field =
       mb.mbaff && mb.field && mb.chroma_format == 1 && (y < 0 || y + high * height8 >= field_rows);
-  const Pel* source = from.planes.template plane<Pel>(component + 1) + y * mb.step[1] + x;
+  const Pixel* source = from.planes.template plane<Pixel>(component + 1) + y * mb.step[1] + x;
   if (mb.chroma_format != 3) {
-    Pel* const to = out + wide * x8 + 8 * high * y8;
+    Pixel* const to = out + wide * x8 + 8 * high * y8;
     if (leaves_field)
       predict_beyond_field(mb, to, source, y, columns, high * height8, dx & 7, dy & 7);
     else
@@ -78,15 +79,15 @@ static void predict_chroma(const SliceMbContext<Pel>& mb, Pel* out, int componen
   }
   // Eight columns at a time, between which the macroblock has a gap.
   for (int column = 0; column < wide * width8; column += 8) {
-    alignas(64) Pel block[128];
+    alignas(64) Pixel block[128];
     mb.pixel->predict_chroma(block, source + column, mb.step[1], 8, high * height8, dx & 7, dy & 7);
     mb.pixel->copy.strided[kWidth8](out + wide * x8 + column + 16 * high * y8, block, 16, 8, high * height8);
   }
 }
 
 // Averages and weights a block of a component (8.4.2.3).
-template <class Pel>
-static void combine(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, const Pel* second,
+template <class Pixel>
+static void combine(const SliceMbContext<Pixel>& mb, Pixel* out, const Pixel* first, const Pixel* second,
                     const int ref[2], int component, int width, int height, int stride) {
   const int size = width >> 3, log2_denom = component == 0 ? 5 : 0;
   const int max = component == 0 ? mb.max_luma : mb.max_chroma;
@@ -105,26 +106,26 @@ static void combine(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, c
     return;
   }
   const int list = ref[0] >= 0 ? 0 : 1;
-  const Pel* only = list == 0 ? first : second;
+  const Pixel* only = list == 0 ? first : second;
   if (only != out) mb.pixel->copy.strided[size](out, only, stride, stride, height);
   if (weighted) mb.pixel->weight_uni[size](out, stride, height, w[list], log2_denom, max);
 }
 
-template <class Pel>
-void combine_luma(const SliceMbContext<Pel>& mb, Pel* out, const Pel* first, const Pel* second,
+template <class Pixel>
+void combine_luma(const SliceMbContext<Pixel>& mb, Pixel* out, const Pixel* first, const Pixel* second,
                   const Part& part, const int ref[2]) {
   const int at = part.at();
   combine(mb, out + at, first + at, second + at, ref, 0, 8 * part.width8, 8 * part.height8, 16);
 }
 
-template <class Pel>
-void predict_candidate_luma(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void predict_candidate_luma(SliceMbContext<Pixel>& mb) {
   const InterCandidate& inter = mb.inter.trial();
-  Pel* const out = mb.prediction[3];
+  Pixel* const out = mb.prediction[3];
   for (const Part& part : parts_of(inter.shape)) {
     const int q = part.quadrant();
     const int ref[2] = {inter.motion.ref[0][q], inter.motion.ref[1][q]};
-    Pel* const lists[2] = {out, ref[0] >= 0 ? mb.prediction[2] : out};
+    Pixel* const lists[2] = {out, ref[0] >= 0 ? mb.prediction[2] : out};
     for (int list = 0; list < 2; ++list)
       if (ref[list] >= 0) predict_luma(mb, lists[list], part, list, ref[list], inter.motion.mv[list][q]);
     combine_luma(mb, out, lists[0], lists[1], part, ref);
@@ -134,12 +135,12 @@ void predict_candidate_luma(SliceMbContext<Pel>& mb) {
 
 // A chroma component of a partition as a decoder predicts it, in mb.chroma_prediction[0]. Returns where in
 // the macroblock it begins.
-template <class Pel>
-static int predict_chroma_part(SliceMbContext<Pel>& mb, int component, const Part& part,
+template <class Pixel>
+static int predict_chroma_part(SliceMbContext<Pixel>& mb, int component, const Part& part,
                                const MotionVector vectors[2], const int refs[2]) {
   const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2, stride = mb.chroma_width();
-  Pel* const out = mb.chroma_prediction[0][component];
-  Pel* const second = refs[0] >= 0 ? mb.chroma_prediction[1][component] : out;
+  Pixel* const out = mb.chroma_prediction[0][component];
+  Pixel* const second = refs[0] >= 0 ? mb.chroma_prediction[1][component] : out;
   if (refs[0] >= 0) predict_chroma(mb, out, component, part, 0, refs[0], vectors[0]);
   if (refs[1] >= 0) predict_chroma(mb, second, component, part, 1, refs[1], vectors[1]);
   const int at = wide * part.x8 + stride * high * part.y8;
@@ -148,8 +149,8 @@ static int predict_chroma_part(SliceMbContext<Pel>& mb, int component, const Par
   return at;
 }
 
-template <class Pel>
-uint32_t chroma_prediction_cost(SliceMbContext<Pel>& mb, const Part& part, const MotionVector vectors[2],
+template <class Pixel>
+uint32_t chroma_prediction_cost(SliceMbContext<Pixel>& mb, const Part& part, const MotionVector vectors[2],
                                 const int refs[2], uint32_t limit) {
   const int width = mb.chroma_width() / 2 * part.width8, height = mb.chroma_height() / 2 * part.height8;
   uint32_t cost = 0;
@@ -161,8 +162,8 @@ uint32_t chroma_prediction_cost(SliceMbContext<Pel>& mb, const Part& part, const
   return cost;
 }
 
-template <class Pel>
-void predict_candidate_chroma(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void predict_candidate_chroma(SliceMbContext<Pixel>& mb) {
   const InterCandidate& inter = mb.inter.trial();
   const PartShape shape = inter.motion.uniform() ? kPart16x16 : inter.shape;
   for (int c = 0; c < 2; ++c) {
@@ -176,15 +177,15 @@ void predict_candidate_chroma(SliceMbContext<Pel>& mb) {
   }
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                     \
-  template RefWeights weights_of(const SliceMbContext<Pel>&, int, int);                              \
-  template const Pel* reference_luma(const SliceMbContext<Pel>&, int, int, int, int);                \
-  template void combine_luma(const SliceMbContext<Pel>&, Pel*, const Pel*, const Pel*, const Part&,  \
-                             const int[2]);                                                          \
-  template void predict_candidate_luma(SliceMbContext<Pel>&);                                        \
-  template uint32_t chroma_prediction_cost(SliceMbContext<Pel>&, const Part&, const MotionVector[2], \
-                                           const int[2], uint32_t);                                  \
-  template void predict_candidate_chroma(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                                                          \
+  template RefWeights weights_of(const SliceMbContext<Pixel>&, int, int);                                   \
+  template const Pixel* reference_luma(const SliceMbContext<Pixel>&, int, int, int, int);                   \
+  template void combine_luma(const SliceMbContext<Pixel>&, Pixel*, const Pixel*, const Pixel*, const Part&, \
+                             const int[2]);                                                                 \
+  template void predict_candidate_luma(SliceMbContext<Pixel>&);                                             \
+  template uint32_t chroma_prediction_cost(SliceMbContext<Pixel>&, const Part&, const MotionVector[2],      \
+                                           const int[2], uint32_t);                                         \
+  template void predict_candidate_chroma(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -22,10 +22,10 @@ constexpr bool has(uint32_t available, uint32_t needs) {
 
 // The modes of the 4x4 blocks of a macroblock, and of those to the left and above, from which a decoder
 // predicts modes (8.3.1.1, 8.3.2.1).
-template <class Pel>
+template <class Pixel>
 class ModeMap {
  public:
-  explicit ModeMap(const SliceMbContext<Pel>& mb) {
+  explicit ModeMap(const SliceMbContext<Pixel>& mb) {
     for (int i = 0; i < 4; ++i) {
       mode_[1 + i][0] = around(mb, locate(mb, -1, 4 * i));
       mode_[0][1 + i] = around(mb, locate(mb, 4 * i, -1));
@@ -39,7 +39,7 @@ class ModeMap {
   void set(int x, int y, int mode) { mode_[1 + y][1 + x] = static_cast<int8_t>(mode); }
 
  private:
-  static int8_t around(const SliceMbContext<Pel>& mb, const BlockLocation& at) {
+  static int8_t around(const SliceMbContext<Pixel>& mb, const BlockLocation& at) {
     if (at.address < 0) return -1;
     const MbInfo& other = mb.records.info[static_cast<size_t>(at.address)];
     if (mb.picture->pps->constrained_intra_pred_flag && (other.flags & kMbIntra) == 0) return -1;
@@ -49,35 +49,35 @@ class ModeMap {
   int8_t mode_[5][5];
 };
 
-template <class Pel, int N>
+template <class Pixel, int N>
 struct NxN;
-template <class Pel>
-struct NxN<Pel, 4> {
+template <class Pixel>
+struct NxN<Pixel, 4> {
   static constexpr int kBonus = 8;  // in lambda_pred
   static constexpr int kShare = 8;  // a block may cost this part of what the whole macroblock does
-  static void predict(const SliceMbContext<Pel>& mb, IntraTrials<Pel, 4>& trials, const Pel* source,
-                      const IntraEdge<Pel>& edge, uint32_t available) {
+  static void predict(const SliceMbContext<Pixel>& mb, IntraTrials<Pixel, 4>& trials, const Pixel* source,
+                      const IntraEdge<Pixel>& edge, uint32_t available) {
     mb.residual->try_4x4(trials, source, edge, available, mb.max_luma);
   }
-  static void code(const SliceMbContext<Pel>& mb, BlkCodeJob<Pel>& job, int x, int y, const Pel* pred) {
+  static void code(const SliceMbContext<Pixel>& mb, BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred) {
     mb.residual->code_4x4(job, x, y, pred, mb.quant4x4);
   }
 };
-template <class Pel>
-struct NxN<Pel, 8> {
+template <class Pixel>
+struct NxN<Pixel, 8> {
   static constexpr int kBonus = 2, kShare = 2;
-  static void predict(const SliceMbContext<Pel>& mb, IntraTrials<Pel, 8>& trials, const Pel* source,
-                      const IntraEdge<Pel>& edge, uint32_t available) {
+  static void predict(const SliceMbContext<Pixel>& mb, IntraTrials<Pixel, 8>& trials, const Pixel* source,
+                      const IntraEdge<Pixel>& edge, uint32_t available) {
     mb.residual->try_8x8(trials, source, edge, available, mb.max_luma);
   }
-  static void code(const SliceMbContext<Pel>& mb, BlkCodeJob<Pel>& job, int x, int y, const Pel* pred) {
+  static void code(const SliceMbContext<Pixel>& mb, BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred) {
     mb.residual->code_8x8(job, x, y, pred, mb.quant8x8);
   }
 };
 
 // The cheapest mode of a block. The expected one has a bonus, since it takes only one bit.
-template <class Pel, int N>
-int cheapest_mode(const SliceMbContext<Pel>& mb, const IntraTrials<Pel, N>& trials, const Pel* source,
+template <class Pixel, int N>
+int cheapest_mode(const SliceMbContext<Pixel>& mb, const IntraTrials<Pixel, N>& trials, const Pixel* source,
                   int expected, int32_t& cost) {
   static constexpr uint8_t kOrder[kIntraNxNModes] = {kDc,           kVertical,      kDownLeft,
                                                      kVerticalLeft, kHorizontal,    kHorizontalUp,
@@ -90,7 +90,7 @@ int cheapest_mode(const SliceMbContext<Pel>& mb, const IntraTrials<Pel, N>& tria
   cost = INT32_MAX;
   if ((trials.modes >> expected & 1) != 0) {
     best = expected;
-    cost = cost_of(expected) - NxN<Pel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred);
+    cost = cost_of(expected) - NxN<Pixel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred);
   }
   for (const int mode : kOrder) {
     if (mode == expected || (trials.modes >> mode & 1) == 0) continue;
@@ -104,13 +104,13 @@ int cheapest_mode(const SliceMbContext<Pel>& mb, const IntraTrials<Pel, N>& tria
 
 }  // namespace
 
-template <class Pel>
-void mb_chroma_intra_decide(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void mb_chroma_intra_decide(SliceMbContext<Pixel>& mb) {
   if (mb.chroma_format == 0) return;
-  ChromaCandidate<Pel>& candidate = mb.chroma.trial();
+  ChromaCandidate<Pixel>& candidate = mb.chroma.trial();
   const int format = mb.chroma_format - 1, width = mb.chroma_width(), height = mb.chroma_height();
   const uint32_t available = intra_availability(mb).parts;
-  IntraEdge<Pel> edge[2];
+  IntraEdge<Pixel> edge[2];
   for (int c = 0; c < 2; ++c) load_edge(mb, available, c + 1, edge[c]);
   // With half a column to the left, FFmpeg's H.264 decoder (seen in 5.1) takes every mode for DC.
   const bool half_left = available & kEdgeLeft && !has(available, kEdgeLeft);
@@ -122,7 +122,7 @@ void mb_chroma_intra_decide(SliceMbContext<Pel>& mb) {
     if (!has(available, mode.needs) || (mode.mode != kChromaDc && half_left)) continue;
     uint32_t cost = 0;
     for (int c = 0; c < 2; ++c) {
-      Pel* const out = mb.chroma_prediction[free][c];
+      Pixel* const out = mb.chroma_prediction[free][c];
       mb.residual->predict_chroma[format](out, mode.mode, edge[c], available, mb.max_chroma);
       cost += mb.metric->strided[width >> 3](mb.source[c + 1], out, width, width, height);
     }
@@ -135,17 +135,17 @@ void mb_chroma_intra_decide(SliceMbContext<Pel>& mb) {
   mb.residual->code_chroma[format](candidate.job, mb.quant_chroma);
 }
 
-template <class Pel>
-bool mb_intra16x16_decide(SliceMbContext<Pel>& mb) {
-  LumaCandidate<Pel>& candidate = mb.luma.trial();
+template <class Pixel>
+bool mb_intra16x16_decide(SliceMbContext<Pixel>& mb) {
+  LumaCandidate<Pixel>& candidate = mb.luma.trial();
   const uint32_t available = intra_availability(mb).parts;
-  IntraEdge<Pel> edge;
+  IntraEdge<Pixel> edge;
   load_edge(mb, available, 0, edge);
   int free = 0;
   uint32_t best = UINT32_MAX;
   for (const WholeMode mode : kLumaModes) {
     if (!has(available, mode.needs)) continue;
-    Pel* const out = mb.prediction[free];
+    Pixel* const out = mb.prediction[free];
     mb.residual->predict_16x16(out, mode.mode, edge, available, mb.max_luma);
     const uint32_t cost = mb.metric->packed[kWidth16](mb.source[0], out);
     if (cost >= best) continue;
@@ -159,11 +159,11 @@ bool mb_intra16x16_decide(SliceMbContext<Pel>& mb) {
   return true;
 }
 
-template <class Pel, int N>
-bool mb_intra_nxn_decide(SliceMbContext<Pel>& mb) {
-  constexpr int kBlocks = 16 / N, kStep = N / 4, kShare = NxN<Pel, N>::kShare;
-  LumaCandidate<Pel>& candidate = mb.luma.trial();
-  BlkCodeJob<Pel>& job = candidate.job;
+template <class Pixel, int N>
+bool mb_intra_nxn_decide(SliceMbContext<Pixel>& mb) {
+  constexpr int kBlocks = 16 / N, kStep = N / 4, kShare = NxN<Pixel, N>::kShare;
+  LumaCandidate<Pixel>& candidate = mb.luma.trial();
+  BlkCodeJob<Pixel>& job = candidate.job;
   const IntraAvailability around = intra_availability(mb);
   // There, FFmpeg's H.264 decoder (seen in 5.1) filters the corner of the lower left block in its own way.
   if (N == 8 && around.mixed_left) return false;
@@ -172,17 +172,17 @@ bool mb_intra_nxn_decide(SliceMbContext<Pel>& mb) {
   job.cbp = 0;
   job.nz_mask = 0;
   job.dc_nonzero = false;
-  ModeMap<Pel> modes(mb);
+  ModeMap<Pixel> modes(mb);
   for (int y = 0; y < kBlocks; ++y)
     for (int x = 0; x < kBlocks; ++x) {
-      IntraEdge<Pel> edge;
+      IntraEdge<Pixel> edge;
       const uint32_t available = load_block_edge<N>(mb, around, job.recon, x, y, edge);
-      const Pel* const source = mb.source[0] + N * x + 16 * N * y;
-      IntraTrials<Pel, N> trials;
-      NxN<Pel, N>::predict(mb, trials, source, edge, available);
+      const Pixel* const source = mb.source[0] + N * x + 16 * N * y;
+      IntraTrials<Pixel, N> trials;
+      NxN<Pixel, N>::predict(mb, trials, source, edge, available);
       const int expected = modes.expected(kStep * x, kStep * y);
       int32_t cost;
-      const int mode = cheapest_mode<Pel, N>(mb, trials, source, expected, cost);
+      const int mode = cheapest_mode<Pixel, N>(mb, trials, source, expected, cost);
       if (cost > static_cast<int32_t>(limit)) return false;
       for (int by = 0; by < kStep; ++by)
         for (int bx = 0; bx < kStep; ++bx) {
@@ -191,16 +191,16 @@ bool mb_intra_nxn_decide(SliceMbContext<Pel>& mb) {
           candidate.intra_mode[block] = static_cast<uint8_t>(mode);
           candidate.intra_mode_pred[block] = static_cast<uint8_t>(expected);
         }
-      NxN<Pel, N>::code(mb, job, x, y, trials.pred[mode]);
+      NxN<Pixel, N>::code(mb, job, x, y, trials.pred[mode]);
     }
   return true;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                   \
-  template void mb_chroma_intra_decide(SliceMbContext<Pel>&);      \
-  template bool mb_intra16x16_decide(SliceMbContext<Pel>&);        \
-  template bool mb_intra_nxn_decide<Pel, 4>(SliceMbContext<Pel>&); \
-  template bool mb_intra_nxn_decide<Pel, 8>(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                     \
+  template void mb_chroma_intra_decide(SliceMbContext<Pixel>&);        \
+  template bool mb_intra16x16_decide(SliceMbContext<Pixel>&);          \
+  template bool mb_intra_nxn_decide<Pixel, 4>(SliceMbContext<Pixel>&); \
+  template bool mb_intra_nxn_decide<Pixel, 8>(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

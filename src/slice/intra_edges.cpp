@@ -6,8 +6,8 @@ namespace h264out {
 namespace {
 
 // Constrained intra prediction sees only intra macroblocks.
-template <class Pel>
-bool usable(const SliceMbContext<Pel>& mb, int32_t address) {
+template <class Pixel>
+bool usable(const SliceMbContext<Pixel>& mb, int32_t address) {
   if (address < 0) return false;
   return !mb.picture->pps->constrained_intra_pred_flag ||
          (mb.records.info[static_cast<size_t>(address)].flags & kMbIntra) != 0;
@@ -15,8 +15,8 @@ bool usable(const SliceMbContext<Pel>& mb, int32_t address) {
 
 }  // namespace
 
-template <class Pel>
-IntraAvailability intra_availability(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+IntraAvailability intra_availability(const SliceMbContext<Pixel>& mb) {
   const auto at = [&](int x, int y) { return usable(mb, locate(mb, x, y).address); };
   IntraAvailability available;
   if (at(0, -1)) available.parts |= kEdgeTop;
@@ -32,26 +32,26 @@ IntraAvailability intra_availability(const SliceMbContext<Pel>& mb) {
   return available;
 }
 
-template <class Pel>
-void load_edge(const SliceMbContext<Pel>& mb, uint32_t available, int component, IntraEdge<Pel>& edge) {
+template <class Pixel>
+void load_edge(const SliceMbContext<Pixel>& mb, uint32_t available, int component, IntraEdge<Pixel>& edge) {
   const int c = component != 0;
   load_edge(mb.recon[component], mb.step[c], c ? mb.chroma_width() : 16, c ? mb.chroma_height() : 16,
             available, edge);
 }
 
-template <int N, class Pel>
-uint32_t load_block_edge(const SliceMbContext<Pel>& mb, const IntraAvailability& around, const Pel* recon,
-                         int x, int y, IntraEdge<Pel>& edge) {
-  return load_block_edge<N, Pel>(mb.recon[0], mb.step[0], around, recon, x, y, edge);
+template <int N, class Pixel>
+uint32_t load_block_edge(const SliceMbContext<Pixel>& mb, const IntraAvailability& around, const Pixel* recon,
+                         int x, int y, IntraEdge<Pixel>& edge) {
+  return load_block_edge<N, Pixel>(mb.recon[0], mb.step[0], around, recon, x, y, edge);
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                         \
-  template IntraAvailability intra_availability(const SliceMbContext<Pel>&);                             \
-  template void load_edge(const SliceMbContext<Pel>&, uint32_t, int, IntraEdge<Pel>&);                   \
-  template uint32_t load_block_edge<4>(const SliceMbContext<Pel>&, const IntraAvailability&, const Pel*, \
-                                       int, int, IntraEdge<Pel>&);                                       \
-  template uint32_t load_block_edge<8>(const SliceMbContext<Pel>&, const IntraAvailability&, const Pel*, \
-                                       int, int, IntraEdge<Pel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                                                           \
+  template IntraAvailability intra_availability(const SliceMbContext<Pixel>&);                               \
+  template void load_edge(const SliceMbContext<Pixel>&, uint32_t, int, IntraEdge<Pixel>&);                   \
+  template uint32_t load_block_edge<4>(const SliceMbContext<Pixel>&, const IntraAvailability&, const Pixel*, \
+                                       int, int, IntraEdge<Pixel>&);                                         \
+  template uint32_t load_block_edge<8>(const SliceMbContext<Pixel>&, const IntraAvailability&, const Pixel*, \
+                                       int, int, IntraEdge<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -38,8 +38,8 @@ constexpr int decoded_block(int i) {
   return block_index((i & 1) + (i >> 2 & 1) * 2, (i >> 1 & 1) + (i >> 3) * 2);
 }
 
-template <class Pel>
-void pack_luma(const BlkCodeJob<Pel>& job, uint32_t type, bool cabac, MbInfo& info, int16_t*& out) {
+template <class Pixel>
+void pack_luma(const BlkCodeJob<Pixel>& job, uint32_t type, bool cabac, MbInfo& info, int16_t*& out) {
   if ((type & kMbI16x16) != 0 && job.dc_nonzero) {
     info.coded_bits[0] |= 1;
     info.total_coeff_dc[0] = pack<1>(job.dc_levels, out);
@@ -64,8 +64,8 @@ void pack_luma(const BlkCodeJob<Pel>& job, uint32_t type, bool cabac, MbInfo& in
   }
 }
 
-template <class Pel>
-void pack_chroma(const ChromaCodeJob<Pel>& job, int format, MbInfo& info, int16_t*& out) {
+template <class Pixel>
+void pack_chroma(const ChromaCodeJob<Pixel>& job, int format, MbInfo& info, int16_t*& out) {
   static constexpr uint8_t kSentOrder422[8] = {0, 1, 4, 2, 3, 5, 6, 7};
   const int blocks = 2 << format;
   for (int c = 0; c < 2 && job.chroma_cbp >= 16; ++c) {
@@ -87,8 +87,8 @@ void pack_chroma(const ChromaCodeJob<Pel>& job, int format, MbInfo& info, int16_
     }
 }
 
-template <class Pel>
-int16_t* pack_samples(const SliceMbContext<Pel>& mb, MbInfo& info, int16_t* out) {
+template <class Pixel>
+int16_t* pack_samples(const SliceMbContext<Pixel>& mb, MbInfo& info, int16_t* out) {
   std::memset(info.total_coeff, 16, sizeof(info.total_coeff));
   std::memset(info.total_coeff_dc, 16, sizeof(info.total_coeff_dc));
   out = std::copy_n(mb.source[0], 256, out);
@@ -103,8 +103,8 @@ int direction(const Motion& motion, int quadrant) {
 }
 
 // Table 7-11, 7-13 and 7-14, as MbInfo has the values.
-template <class Pel>
-uint8_t mb_type(const SliceMbContext<Pel>& mb, const CodedCandidate<Pel>& c, uint8_t cbp) {
+template <class Pixel>
+uint8_t mb_type(const SliceMbContext<Pixel>& mb, const CodedCandidate<Pixel>& c, uint8_t cbp) {
   static constexpr uint8_t kTwoParts[9] = {0, 4, 8, 6, 2, 10, 12, 14, 16};
   const Motion& motion = c.inter.motion;
   if ((c.type & (kMbSkip | kMbDirect)) != 0) return 0;
@@ -133,8 +133,8 @@ void write_vector_differences(const InterCandidate& inter, MbInfo& info) {
     }
 }
 
-template <class Pel>
-void copy_out(SliceMbContext<Pel>& mb, int component, const Pel* samples) {
+template <class Pixel>
+void copy_out(SliceMbContext<Pixel>& mb, int component, const Pixel* samples) {
   const int c = component != 0;
   const int width = c ? mb.chroma_width() : 16, height = c ? mb.chroma_height() : 16;
   mb.pixel->copy.strided[width >> 3](mb.recon[component], samples, mb.step[c], width, height);
@@ -142,8 +142,8 @@ void copy_out(SliceMbContext<Pel>& mb, int component, const Pel* samples) {
 
 }  // namespace
 
-template <class Pel>
-int16_t* write_syntax(const SliceMbContext<Pel>& mb, const CodedCandidate<Pel>& c, MbInfo& info,
+template <class Pixel>
+int16_t* write_syntax(const SliceMbContext<Pixel>& mb, const CodedCandidate<Pixel>& c, MbInfo& info,
                       int16_t* levels) {
   const bool skipped = (c.type & kMbSkip) != 0, intra = (c.type & kMbIntra) != 0;
   const bool pcm = (c.type & kMbIPcm) != 0;
@@ -177,9 +177,9 @@ int16_t* write_syntax(const SliceMbContext<Pel>& mb, const CodedCandidate<Pel>& 
   return levels;
 }
 
-template <class Pel>
-int16_t* commit(SliceMbContext<Pel>& mb, int16_t* levels) {
-  const CodedCandidate<Pel> best{mb.best_type, mb.luma.best(), mb.chroma.best(), mb.inter.best()};
+template <class Pixel>
+int16_t* commit(SliceMbContext<Pixel>& mb, int16_t* levels) {
+  const CodedCandidate<Pixel> best{mb.best_type, mb.luma.best(), mb.chroma.best(), mb.inter.best()};
   MbInfo& info = mb.records.info[static_cast<size_t>(mb.address)];
   levels = write_syntax(mb, best, info, levels);
 
@@ -199,9 +199,10 @@ int16_t* commit(SliceMbContext<Pel>& mb, int16_t* levels) {
   return levels;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                             \
-  template int16_t* write_syntax(const SliceMbContext<Pel>&, const CodedCandidate<Pel>&, MbInfo&, int16_t*); \
-  template int16_t* commit(SliceMbContext<Pel>&, int16_t*);
+#define H264OUT_INSTANTIATE(Pixel)                                                                    \
+  template int16_t* write_syntax(const SliceMbContext<Pixel>&, const CodedCandidate<Pixel>&, MbInfo&, \
+                                 int16_t*);                                                           \
+  template int16_t* commit(SliceMbContext<Pixel>&, int16_t*);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -38,16 +38,16 @@ class BestOf {
   int trial_ = 0;
 };
 
-template <class Pel>
+template <class Pixel>
 struct LumaCandidate {
-  BlkCodeJob<Pel> job;
+  BlkCodeJob<Pixel> job;
   uint8_t intra_mode[16], intra_mode_pred[16];  // I_NxN, by block_index()
   uint8_t mode16x16;
 };
 
-template <class Pel>
+template <class Pixel>
 struct ChromaCandidate {
-  ChromaCodeJob<Pel> job;
+  ChromaCodeJob<Pixel> job;
   uint8_t intra_mode;
 };
 
@@ -61,14 +61,14 @@ struct BlockLocation {
 };
 
 // A half-sample area and the whole-sample vector for which it was made; reference -1: none.
-template <class Pel>
+template <class Pixel>
 struct HalfSampleArea {
   MotionVector vector{};
   int ref = -1;
-  alignas(64) Pel samples[(kAreaMaxHeight + kAreaExtraRows) * kAreaPitch];
+  alignas(64) Pixel samples[(kAreaMaxHeight + kAreaExtraRows) * kAreaPitch];
 };
 
-template <class Pel>
+template <class Pixel>
 struct SliceMbContext {
   // --- the picture ---
   const EncPicture* picture = nullptr;
@@ -76,14 +76,14 @@ struct SliceMbContext {
   const SliceTools* tools = nullptr;
   const SliceInfo* slice = nullptr;
   int slice_index = 0;
-  const PixelKernels<Pel>* pixel = nullptr;
-  const ResidualKernels<Pel>* residual = nullptr;
-  const Dct8x8Kernels<Pel>* dct = nullptr;
+  const PixelKernels<Pixel>* pixel = nullptr;
+  const ResidualKernels<Pixel>* residual = nullptr;
+  const Dct8x8Kernels<Pixel>* dct = nullptr;
   MbRecords records;
   MbMotion* motion = nullptr;  // of the reconstructed picture
   SliceSyntax syntax;
   DecisionSwitches on;
-  const BlockMetric<Pel>* metric = nullptr;  // of predictions: SATD or SAD
+  const BlockMetric<Pixel>* metric = nullptr;  // of predictions: SATD or SAD
   bool is_p = false, is_b = false, is_reference = false, mbaff = false;
   int chroma_format = 1;  // chroma_format_idc
   int max_luma = 255, max_chroma = 255;
@@ -103,8 +103,8 @@ struct SliceMbContext {
   int32_t neighbour[4] = {};  // by kMbA to kMbD; -1: not available
   const RefLists* refs = nullptr;
   ptrdiff_t step[2] = {};  // from row to row of luma and chroma planes
-  Pel* recon[3] = {};      // first sample in the reconstructed planes
-  alignas(64) Pel source[3][256];
+  Pixel* recon[3] = {};    // first sample in the reconstructed planes
+  alignas(64) Pixel source[3][256];
 
   // --- its QP ---
   int qp = -1;
@@ -118,8 +118,8 @@ struct SliceMbContext {
   QuantParams quant4x4, quant8x8, quant_chroma[2];
 
   // --- the decision ---
-  BestOf<LumaCandidate<Pel>> luma;
-  BestOf<ChromaCandidate<Pel>> chroma;
+  BestOf<LumaCandidate<Pixel>> luma;
+  BestOf<ChromaCandidate<Pixel>> chroma;
   BestOf<InterCandidate> inter;
   uint32_t best_type = 0;  // MbFlag bits of the best candidate
   uint32_t best_cost = 0, best_bits = 0, best_dist = 0;
@@ -129,24 +129,24 @@ struct SliceMbContext {
   std::optional<MbRateState> rate_start, rate_trial, rate_best;
 
   // --- motion search ---
-  MotionWindow window;                  // of whole-sample vectors
-  MotionWindow reach;                   // the same without the limit of the search range
-  NeighbourMotion beside[2][7];         // by list; see mv_prediction.cpp
-  Motion derived;                       // of a skipped or direct macroblock
-  MotionVector predictor[2][kMaxRefs];  // of the partition at hand, by list and reference
-  SearchCandidates candidates[2][4];    // by list and reference, the last for all further references
-  uint32_t min_neighbour_cost = 0;      // of the neighbours whose vectors are candidates
-  PartRecords records_of_whole[2];      // by list
-  Match whole[2];                       // of the macroblock as a whole, by list
-  alignas(64) Pel prediction[4][256];   // list 0, list 1, both, and the one that is coded
-  alignas(64) Pel unweighted[2][256];   // of the lists whose prediction is weighted
-  HalfSampleArea<Pel> area[3];          // of the whole macroblock by list, and of the partition at hand
-  alignas(64) Pel chroma_prediction[2][2][256];  // by list and component
+  MotionWindow window;                   // of whole-sample vectors
+  MotionWindow reach;                    // the same without the limit of the search range
+  NeighbourMotion beside[2][7];          // by list; see mv_prediction.cpp
+  Motion derived;                        // of a skipped or direct macroblock
+  MotionVector predictor[2][kMaxRefs];   // of the partition at hand, by list and reference
+  SearchCandidates candidates[2][4];     // by list and reference, the last for all further references
+  uint32_t min_neighbour_cost = 0;       // of the neighbours whose vectors are candidates
+  PartRecords records_of_whole[2];       // by list
+  Match whole[2];                        // of the macroblock as a whole, by list
+  alignas(64) Pixel prediction[4][256];  // list 0, list 1, both, and the one that is coded
+  alignas(64) Pixel unweighted[2][256];  // of the lists whose prediction is weighted
+  HalfSampleArea<Pixel> area[3];         // of the whole macroblock by list, and of the partition at hand
+  alignas(64) Pixel chroma_prediction[2][2][256];  // by list and component
 };
 
 // The index of a reference's weights: fields of an MBAFF picture share those of their frame.
-template <class Pel>
-int weight_index(const SliceMbContext<Pel>& mb, int ref) {
+template <class Pixel>
+int weight_index(const SliceMbContext<Pixel>& mb, int ref) {
   return mb.mbaff && mb.field ? ref >> 1 : ref;
 }
 

@@ -13,8 +13,8 @@ constexpr uint8_t kHadamardLambda[40] = {1,  1,  1,  1,  2,  2,  2,  2,  3,  3, 
                                          25, 29, 32, 36, 40, 45, 51, 57, 64, 72, 81, 91};
 
 // Slices are runs of addresses, so what lies before the slice is another one's.
-template <class Pel>
-void find_neighbours(SliceMbContext<Pel>& mb, int column) {
+template <class Pixel>
+void find_neighbours(SliceMbContext<Pixel>& mb, int column) {
   const int32_t width = mb.syntax.width;
   const int32_t unit = mb.mbaff ? 2 : 1;
   const int32_t current = mb.address & ~(unit - 1);
@@ -29,28 +29,28 @@ void find_neighbours(SliceMbContext<Pel>& mb, int column) {
   }
 }
 
-template <class Pel>
-Pel* plane_row(const Planes& planes, int component, ptrdiff_t stride, int line) {
-  return planes.plane<Pel>(component) + line * stride;
+template <class Pixel>
+Pixel* plane_row(const Planes& planes, int component, ptrdiff_t stride, int line) {
+  return planes.plane<Pixel>(component) + line * stride;
 }
 
 // The rows of a macroblock are too many streams for the processor to foresee, and what other threads have
 // written is far away. A cache line holds a row of several macroblocks, so each asks for its share of the
 // lines ahead. Inlined, since the compiler drops calls that do nothing else.
-template <class Pel>
-[[gnu::always_inline]] inline void prefetch(const SliceMbContext<Pel>& mb, int column) {
-  constexpr int kLine = 64 / sizeof(Pel);
+template <class Pixel>
+[[gnu::always_inline]] inline void prefetch(const SliceMbContext<Pixel>& mb, int column) {
+  constexpr int kLine = 64 / sizeof(Pixel);
   const Planes& recon = mb.picture->recon->planes;
   const Planes* planes[4] = {&mb.picture->source_planes, &recon};
   for (int list = 0; list < mb.lists(); ++list) planes[2 + list] = &mb.refs->list[list][0]->planes;
   for (int c = 0; c < (mb.chroma_format == 0 ? 1 : 2); ++c) {
     const int component = c + c * (column % 2), height = c == 0 ? 16 : mb.chroma_height(),
               rows = height * 16 / kLine;
-    const ptrdiff_t ahead = mb.recon[component] - recon.plane<Pel>(component) + kLine + (32 >> c) +
+    const ptrdiff_t ahead = mb.recon[component] - recon.plane<Pixel>(component) + kLine + (32 >> c) +
                             ((column >> c) * rows & (height - 1)) * mb.step[c];
     for (int i = 0; i < 2 + mb.lists(); ++i)
       for (int y = 0; y < rows; ++y)
-        __builtin_prefetch(planes[i]->plane<Pel>(component) + ahead + y * mb.step[c]);
+        __builtin_prefetch(planes[i]->plane<Pixel>(component) + ahead + y * mb.step[c]);
   }
   for (const int32_t address : {mb.address + 4, mb.neighbour[kMbB] + 3}) {
     const auto* const info = reinterpret_cast<const char*>(mb.records.info.data() + address);
@@ -62,8 +62,8 @@ template <class Pel>
 
 }  // namespace
 
-template <class Pel>
-void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const SliceTools& tools,
+template <class Pixel>
+void begin_picture(SliceMbContext<Pixel>& mb, const EncPicture& picture, const SliceTools& tools,
                    const SliceInfo& slice, int slice_index, const SliceSyntax& syntax) {
   const CodingParams& params = *picture.params;
   mb.picture = &picture;
@@ -102,8 +102,8 @@ void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const Sli
   if (mb.on.trial_coding) mb.rate_start.emplace(syntax);
 }
 
-template <class Pel>
-void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair) {
+template <class Pixel>
+void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pair) {
   const CodingParams& params = *mb.params;
   const EncPicture& picture = *mb.picture;
   const int32_t width = mb.syntax.width;
@@ -124,7 +124,7 @@ void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair)
   mb.y = !mb.mbaff ? 16 * row : field_pair ? 16 * row : 32 * row + 16 * bottom_of_pair;
   const PlaneGeometry* geometry[2] = {&params.luma, &params.chroma};
   const int height[2] = {16, mb.chroma_height()}, cell_width[2] = {16, mb.chroma_width()};
-  const Pel* from[3] = {};
+  const Pixel* from[3] = {};
   for (int component = 0; component < (mb.chroma_format == 0 ? 1 : 3); ++component) {
     const int c = component != 0;
     const ptrdiff_t stride = geometry[c]->stride;
@@ -132,8 +132,9 @@ void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair)
     const int pair_line = 2 * row * height[c] + (field_pair ? bottom_of_pair : height[c] * bottom_of_pair);
     const int line = mb.mbaff ? pair_line : (row * height[c]) << mb.field;
     mb.recon[component] =
-        plane_row<Pel>(picture.recon->planes, component, stride, line) + column * cell_width[c];
-    from[component] = plane_row<Pel>(picture.source_planes, component, stride, line) + column * cell_width[c];
+        plane_row<Pixel>(picture.recon->planes, component, stride, line) + column * cell_width[c];
+    from[component] =
+        plane_row<Pixel>(picture.source_planes, component, stride, line) + column * cell_width[c];
     mb.pixel->copy.strided[cell_width[c] >> 3](mb.source[component], from[component], cell_width[c],
                                                mb.step[c], height[c]);
   }
@@ -141,8 +142,8 @@ void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair)
   clean_source(mb);
 }
 
-template <class Pel>
-void slice_mb_set_qp(SliceMbContext<Pel>& mb, int qp) {
+template <class Pixel>
+void slice_mb_set_qp(SliceMbContext<Pixel>& mb, int qp) {
   const CodingParams& params = *mb.params;
   const InternalSettings& settings = params.settings;
   const bool lossless = params.seq.qpprime_y_zero_transform_bypass_flag;
@@ -184,8 +185,8 @@ void slice_mb_set_qp(SliceMbContext<Pel>& mb, int qp) {
   }
 }
 
-template <class Pel>
-BlockLocation locate_in_pairs(const SliceMbContext<Pel>& mb, int x, int y) {
+template <class Pixel>
+BlockLocation locate_in_pairs(const SliceMbContext<Pixel>& mb, int x, int y) {
   const bool bottom = (mb.address & 1) != 0;
   const h264::MbaffPair pair = h264::mbaff_pair(mb.field, bottom, x, y, 16, 16);
   int32_t top = -1;
@@ -224,12 +225,12 @@ int chroma_qp(const EncPicture& picture, int component, int qp) {
   return index < 0 ? index : h264::kChromaQp[index];
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                            \
-  template void begin_picture(SliceMbContext<Pel>&, const EncPicture&, const SliceTools&, const SliceInfo&, \
-                              int, const SliceSyntax&);                                                     \
-  template void begin_macroblock(SliceMbContext<Pel>&, int32_t, bool);                                      \
-  template void slice_mb_set_qp(SliceMbContext<Pel>&, int);                                                 \
-  template BlockLocation locate_in_pairs(const SliceMbContext<Pel>&, int, int);
+#define H264OUT_INSTANTIATE(Pixel)                                                          \
+  template void begin_picture(SliceMbContext<Pixel>&, const EncPicture&, const SliceTools&, \
+                              const SliceInfo&, int, const SliceSyntax&);                   \
+  template void begin_macroblock(SliceMbContext<Pixel>&, int32_t, bool);                    \
+  template void slice_mb_set_qp(SliceMbContext<Pixel>&, int);                               \
+  template BlockLocation locate_in_pairs(const SliceMbContext<Pixel>&, int, int);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -5,28 +5,28 @@
 namespace h264out {
 
 // Makes the context ready for a slice of a picture. SliceSyntax and records belong to the slice.
-template <class Pel>
-void begin_picture(SliceMbContext<Pel>& mb, const EncPicture& picture, const SliceTools& tools,
+template <class Pixel>
+void begin_picture(SliceMbContext<Pixel>& mb, const EncPicture& picture, const SliceTools& tools,
                    const SliceInfo& slice, int slice_index, const SliceSyntax& syntax);
 
 // Position, neighbours, reference lists and source samples of a macroblock. `field_pair`: the pair is coded
 // as fields (MBAFF pictures only).
-template <class Pel>
-void begin_macroblock(SliceMbContext<Pel>& mb, int32_t address, bool field_pair);
+template <class Pixel>
+void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pair);
 
 // Lambdas, thresholds and quantisers, which depend on the QP.
-template <class Pel>
-void slice_mb_set_qp(SliceMbContext<Pel>& mb, int qp);
+template <class Pixel>
+void slice_mb_set_qp(SliceMbContext<Pixel>& mb, int qp);
 
 // QPC of Cb or Cr (component 0 or 1) for a luma QP; below 0 for some deep samples.
 int chroma_qp(const EncPicture& picture, int component, int qp);
 
-template <class Pel>
-BlockLocation locate_in_pairs(const SliceMbContext<Pel>& mb, int x, int y);
+template <class Pixel>
+BlockLocation locate_in_pairs(const SliceMbContext<Pixel>& mb, int x, int y);
 
 // The 4x4 luma block that covers a location relative to the macroblock (clause 6.4.12).
-template <class Pel>
-BlockLocation locate(const SliceMbContext<Pel>& mb, int x, int y) {
+template <class Pixel>
+BlockLocation locate(const SliceMbContext<Pixel>& mb, int x, int y) {
   if (mb.mbaff) return locate_in_pairs(mb, x, y);
   if (x >= 16 && y >= 0) return {};
   const int32_t address = y >= 0 ? (x >= 0 ? mb.address : mb.neighbour[kMbA])

@@ -15,8 +15,8 @@ namespace h264out {
 namespace {
 
 // Whether parts of the macroblock move so differently that a search for them is worth it.
-template <class Pel>
-bool mb_partition_search_hint(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_partition_search_hint(const SliceMbContext<Pixel>& mb) {
   const PlaneGeometry& luma = mb.params->luma;
   const int frame_row = mb.y << mb.field;
   if (!mb.on.fast_sub_blocks || mb.x < 1 || mb.x > luma.aligned_width - 17 || frame_row < 2 ||
@@ -35,8 +35,8 @@ bool mb_partition_search_hint(const SliceMbContext<Pel>& mb) {
   return 28 * most >= 32 * least;  // one quadrant has a seventh more than another
 }
 
-template <class Pel>
-void decide_inter_fast(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void decide_inter_fast(SliceMbContext<Pixel>& mb) {
   if (!mb_decide_inter16x16(mb)) return;
   mb_code_inter(mb);
   if (mb.on.sub_blocks != kNoPartitions && mb.luma.best().job.cbp != 0 && mb_partition_search_hint(mb) &&
@@ -44,8 +44,8 @@ void decide_inter_fast(SliceMbContext<Pel>& mb) {
     mb_code_inter(mb);
 }
 
-template <class Pel>
-void decide_inter_full(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void decide_inter_full(SliceMbContext<Pixel>& mb) {
   if (mb_decide_skip(mb)) mb_code_inter(mb);
   me_candidates_init_16x16(mb);  // partitions need them too, even if the whole is not searched
   if (4 * mb.cost_floor <= mb.best_cost && mb_refine_16x16_search(mb)) {
@@ -59,8 +59,8 @@ void decide_inter_full(SliceMbContext<Pel>& mb) {
     if (mb_decide_partition(mb, static_cast<PartShape>(shape))) mb_code_inter(mb);
 }
 
-template <class Pel>
-void decide_inter(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void decide_inter(SliceMbContext<Pixel>& mb) {
   read_neighbour_motion(mb);
   if (mb.on.fast_inter)
     decide_inter_fast(mb);
@@ -73,19 +73,19 @@ struct IntraKinds {
   bool whole, of8x8, of4x4;
 };
 
-template <class Pel>
-bool intra_is_allowed(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool intra_is_allowed(const SliceMbContext<Pixel>& mb) {
   // FFmpeg's H.264 decoder (seen in 5.1) predicts 4:2:2 chroma wrongly from half a column, whatever the mode.
   return mb.on.intra_by_choice &&
          !(mb.mbaff && mb.field && mb.chroma_format == 2 && intra_availability(mb).mixed_left);
 }
 
 // After inter prediction, intra candidates are tried only where it did badly.
-template <class Pel>
-bool mb_intra_worth_trying(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_intra_worth_trying(const SliceMbContext<Pixel>& mb) {
   if (!intra_is_allowed(mb)) return false;
   if (!mb.on.fast_intra) return true;
-  if (sizeof(Pel) == 2 && mb.picture->source->type_request == kRequestWeighted) return true;
+  if (sizeof(Pixel) == 2 && mb.picture->source->type_request == kRequestWeighted) return true;
   static constexpr uint32_t kChromaSamples[4] = {0, 64, 128, 256};
   const InternalSettings& settings = mb.params->settings;
   const uint32_t chroma = kChromaSamples[mb.chroma_format];
@@ -102,28 +102,28 @@ bool mb_intra_worth_trying(const SliceMbContext<Pel>& mb) {
   return (deviation - kSmooth) * kCostOfDeviation < static_cast<int64_t>(mb.best_cost);
 }
 
-template <class Pel>
-bool neighbours_are_inter(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool neighbours_are_inter(const SliceMbContext<Pixel>& mb) {
   for (const int32_t address : {locate(mb, -1, 0).address, locate(mb, 0, -1).address})
     if (address < 0 || (mb.records.info[static_cast<size_t>(address)].flags & kMbIntra) != 0) return false;
   return true;
 }
 
-template <class Pel>
-bool dc_scale_is_safe(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool dc_scale_is_safe(const SliceMbContext<Pixel>& mb) {
   const int32_t scale = mb.quant4x4.set[0].dequant_mul[0] << mb.quant4x4.qp_per;
   return h264out::dc_scale_is_safe(scale, mb.max_luma);
 }
 
-template <class Pel>
-IntraKinds usable(const SliceMbContext<Pel>& mb, IntraKinds kinds) {
+template <class Pixel>
+IntraKinds usable(const SliceMbContext<Pixel>& mb, IntraKinds kinds) {
   if (!kinds.whole || dc_scale_is_safe(mb)) return kinds;
   return {false, kinds.of8x8, kinds.of4x4 || !kinds.of8x8};
 }
 
 // All luma candidates share one prediction of chroma.
-template <class Pel>
-ChromaCost decide_intra_chroma(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+ChromaCost decide_intra_chroma(SliceMbContext<Pixel>& mb) {
   // A decoder takes the intra lists for intra macroblocks, whatever the slice.
   const uint8_t chroma_set = mb.quant_chroma[0].chroma_set;
   if (mb.params->settings.UseScalingMatrix != 0)
@@ -134,8 +134,8 @@ ChromaCost decide_intra_chroma(SliceMbContext<Pel>& mb) {
   return cost;
 }
 
-template <class Pel>
-void decide_intra_luma(SliceMbContext<Pel>& mb, const IntraKinds& kinds, const ChromaCost& chroma) {
+template <class Pixel>
+void decide_intra_luma(SliceMbContext<Pixel>& mb, const IntraKinds& kinds, const ChromaCost& chroma) {
   constexpr uint32_t kFewestBits = 6;  // of an intra macroblock
   if (mb.on.fast_intra && mb.best_bits < std::max(2 * chroma.bits, kFewestBits)) return;
   if (kinds.whole) {
@@ -147,27 +147,27 @@ void decide_intra_luma(SliceMbContext<Pel>& mb, const IntraKinds& kinds, const C
   const auto hopeless = [&] {
     return mb.on.fast_intra && mb.best_bits < kNoCost && mb.luma.best().job.cbp == 0;
   };
-  if (kinds.of8x8 && !hopeless() && mb_intra_nxn_decide<Pel, 8>(mb))
+  if (kinds.of8x8 && !hopeless() && mb_intra_nxn_decide<Pixel, 8>(mb))
     mb_evaluate_candidate(mb, kMbINxN | kMbTransform8x8, chroma);
-  if (kinds.of4x4 && !hopeless() && mb_intra_nxn_decide<Pel, 4>(mb))
+  if (kinds.of4x4 && !hopeless() && mb_intra_nxn_decide<Pixel, 4>(mb))
     mb_evaluate_candidate(mb, kMbINxN, chroma);
 }
 
-template <class Pel>
-void decide_intra(SliceMbContext<Pel>& mb, const IntraKinds& kinds) {
+template <class Pixel>
+void decide_intra(SliceMbContext<Pixel>& mb, const IntraKinds& kinds) {
   const ChromaCost chroma = decide_intra_chroma(mb);
   decide_intra_luma(mb, usable(mb, kinds), chroma);
   if ((mb.best_type & kMbIntra) != 0) mb.chroma.keep();
 }
 
 // Pictures that rate control has given up: nothing is sent but that they are skipped.
-template <class Pel>
-void mb_code_skip_only(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void mb_code_skip_only(SliceMbContext<Pixel>& mb) {
   mb_predict_skip_direct(mb);
   take_prediction(mb);
   if (mb.chroma_format != 0) {
     predict_candidate_chroma(mb);
-    ChromaCodeJob<Pel>& chroma = mb.chroma.trial().job;
+    ChromaCodeJob<Pixel>& chroma = mb.chroma.trial().job;
     chroma.chroma_cbp = 0;
     for (auto& plane : chroma.plane)
       std::copy_n(plane.pred, mb.chroma_width() * mb.chroma_height(), plane.recon);
@@ -179,27 +179,27 @@ void mb_code_skip_only(SliceMbContext<Pel>& mb) {
 }
 
 // The same in I slices: the first kind that is allowed.
-template <class Pel>
-void mb_code_intra_only(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void mb_code_intra_only(SliceMbContext<Pixel>& mb) {
   decide_intra_chroma(mb);
   const IntraKinds kinds = usable(mb, {mb.on.intra16x16, mb.on.intra8x8, mb.on.intra4x4});
-  const uint32_t type = kinds.whole && mb_intra16x16_decide(mb)          ? uint32_t{kMbI16x16}
-                        : kinds.of8x8 && mb_intra_nxn_decide<Pel, 8>(mb) ? kMbINxN | kMbTransform8x8
-                        : kinds.of4x4 && mb_intra_nxn_decide<Pel, 4>(mb) ? uint32_t{kMbINxN}
-                                                                         : 0;
+  const uint32_t type = kinds.whole && mb_intra16x16_decide(mb)            ? uint32_t{kMbI16x16}
+                        : kinds.of8x8 && mb_intra_nxn_decide<Pixel, 8>(mb) ? kMbINxN | kMbTransform8x8
+                        : kinds.of4x4 && mb_intra_nxn_decide<Pixel, 4>(mb) ? uint32_t{kMbINxN}
+                                                                           : 0;
   mb.rate_trial = mb.rate_start;
   if (type != 0 && mb_keep_if_better(mb, type, 0, 0)) mb.chroma.keep();
 }
 
 }  // namespace
 
-template <class Pel>
-void slice_mb_decide(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void slice_mb_decide(SliceMbContext<Pixel>& mb) {
   mb.best_type = 0;
   mb.best_cost = kNoCandidate;
   mb.best_bits = mb.best_dist = mb.best_pred_cost = kNoCost;
-  for (LumaCandidate<Pel>* luma : {&mb.luma.trial(), &mb.luma.best()}) luma->job.src = mb.source[0];
-  for (ChromaCandidate<Pel>* chroma : {&mb.chroma.trial(), &mb.chroma.best()})
+  for (LumaCandidate<Pixel>* luma : {&mb.luma.trial(), &mb.luma.best()}) luma->job.src = mb.source[0];
+  for (ChromaCandidate<Pixel>* chroma : {&mb.chroma.trial(), &mb.chroma.best()})
     for (int c = 0; c < 2; ++c) chroma->job.plane[c].src = mb.source[c + 1];
   mb.records.hints[static_cast<size_t>(mb.address)] = {{}, kNoCost};
 

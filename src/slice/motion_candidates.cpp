@@ -9,8 +9,8 @@ constexpr int kMaxCandidates = std::size(SearchCandidates{}.vector);
 constexpr int kSlots = 4;  // references with candidates of their own
 
 // `cost` is what a neighbour with this vector has reached.
-template <class Pel>
-void me_candidate_add(SliceMbContext<Pel>& mb, uint32_t cost, MotionVector quarter_samples, int list) {
+template <class Pixel>
+void me_candidate_add(SliceMbContext<Pixel>& mb, uint32_t cost, MotionVector quarter_samples, int list) {
   SearchCandidates& slot = mb.candidates[list][0];
   if (slot.count == kMaxCandidates) return;
   const MotionVector v = mb.window.clamped(quarter_samples.x / 4, quarter_samples.y / 4);
@@ -19,8 +19,8 @@ void me_candidate_add(SliceMbContext<Pel>& mb, uint32_t cost, MotionVector quart
     slot.vector[slot.count++] = v;
 }
 
-template <class Pel>
-void me_candidates_from_neighbours(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void me_candidates_from_neighbours(SliceMbContext<Pixel>& mb) {
   static constexpr int8_t kAround[4][2] = {{-1, 0}, {0, -1}, {16, -1}, {-1, -1}};  // A, B, C, D
   for (int list = 0; list < mb.lists(); ++list)
     for (const auto& at : kAround) {
@@ -32,8 +32,8 @@ void me_candidates_from_neighbours(SliceMbContext<Pel>& mb) {
 }
 
 // For references further away, motion is taken to go on at the same speed.
-template <class Pel>
-void me_candidates_clamp(SliceMbContext<Pel>& mb, int list, int references) {
+template <class Pixel>
+void me_candidates_clamp(SliceMbContext<Pixel>& mb, int list, int references) {
   const SearchCandidates& first = mb.candidates[list][0];
   for (int r = 1; r < std::min(references, kSlots); ++r) {
     SearchCandidates& slot = mb.candidates[list][r];
@@ -45,8 +45,8 @@ void me_candidates_clamp(SliceMbContext<Pel>& mb, int list, int references) {
   }
 }
 
-template <class Pel>
-void me_candidates_finish(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void me_candidates_finish(SliceMbContext<Pixel>& mb) {
   const int count0 = mb.refs->count[0], count1 = mb.refs->count[1];
   const int past = std::min(distinct_references(mb, 0), count0);
   me_candidates_clamp(mb, 0, past);
@@ -64,8 +64,8 @@ void me_candidates_finish(SliceMbContext<Pel>& mb) {
 
 }  // namespace
 
-template <class Pel>
-void me_candidates_init_16x16(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void me_candidates_init_16x16(SliceMbContext<Pixel>& mb) {
   for (int list = 0; list < mb.lists(); ++list) {
     mb.candidates[list][0].vector[0] = {};
     mb.candidates[list][0].count = 1;
@@ -74,8 +74,8 @@ void me_candidates_init_16x16(SliceMbContext<Pel>& mb) {
   me_candidates_finish(mb);
 }
 
-template <class Pel>
-void me_candidates_init_partition(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void me_candidates_init_partition(SliceMbContext<Pixel>& mb) {
   const MbSearchHint& own = mb.records.hints[static_cast<size_t>(mb.address)];
   for (int list = 0; list < mb.lists(); ++list) {
     mb.candidates[list][0].count = std::min(mb.candidates[list][0].count, 4);
@@ -84,9 +84,9 @@ void me_candidates_init_partition(SliceMbContext<Pel>& mb) {
   me_candidates_finish(mb);
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                \
-  template void me_candidates_init_16x16(SliceMbContext<Pel>&); \
-  template void me_candidates_init_partition(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                \
+  template void me_candidates_init_16x16(SliceMbContext<Pixel>&); \
+  template void me_candidates_init_partition(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

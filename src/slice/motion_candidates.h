@@ -8,16 +8,16 @@ namespace h264out {
 
 // For the macroblock as a whole: the vectors of its neighbours, and what follows from them for references
 // further away.
-template <class Pel>
-void me_candidates_init_16x16(SliceMbContext<Pel>& mb);
+template <class Pixel>
+void me_candidates_init_16x16(SliceMbContext<Pixel>& mb);
 
 // For its partitions, once the macroblock as a whole has been searched: with its own vector.
-template <class Pel>
-void me_candidates_init_partition(SliceMbContext<Pel>& mb);
+template <class Pixel>
+void me_candidates_init_partition(SliceMbContext<Pixel>& mb);
 
 // Past pictures in list 0 and future pictures in list 1, as the macroblock counts them.
-template <class Pel>
-int distinct_references(const SliceMbContext<Pel>& mb, int list) {
+template <class Pixel>
+int distinct_references(const SliceMbContext<Pixel>& mb, int list) {
   const int frames_or_fields = mb.picture->refs[mb.picture->is_field()].candidates[list];
   return frames_or_fields << (mb.mbaff && mb.field);
 }

@@ -10,10 +10,10 @@ constexpr MotionVector kSmallDiamond[4] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
 constexpr int kMaxPasses = 8;
 
 // The cost of a vector is a sum of absolute differences plus that of its own bits.
-template <class Pel>
+template <class Pixel>
 class WholeSampleSearch {
  public:
-  WholeSampleSearch(const SliceMbContext<Pel>& mb, const Part& part, const IntegerSearch<Pel>& search,
+  WholeSampleSearch(const SliceMbContext<Pixel>& mb, const Part& part, const IntegerSearch<Pixel>& search,
                     uint16_t* part_minima)
       : window_(mb.window),
         pixel_(*mb.pixel),
@@ -36,7 +36,7 @@ class WholeSampleSearch {
   }
 
   void test(MotionVector v) {
-    const Pel* const at = plane_ + v.y * step_ + v.x;
+    const Pixel* const at = plane_ + v.y * step_ + v.x;
     const uint32_t sad = part_minima_ ? pixel_.sad_with_part_minima(source_, at, step_, part_minima_)
                                       : pixel_.sad.strided[width_](source_, at, 16, step_, height_);
     compare(v, sad);
@@ -74,7 +74,7 @@ class WholeSampleSearch {
     for (uint32_t i = 0; i < count; i += 4) {
       const uint32_t tested = std::min(count - i, 4u);
       MotionVector v[4];
-      const Pel* at[4];
+      const Pixel* at[4];
       uint32_t sads[4];
       for (uint32_t k = 0; k < 4; ++k) {
         const MotionVector point = points[(first + i + std::min(k, tested - 1)) % N];
@@ -93,9 +93,9 @@ class WholeSampleSearch {
   }
 
   const MotionWindow& window_;
-  const PixelKernels<Pel>& pixel_;
-  const Pel* const source_;
-  const Pel* const plane_;
+  const PixelKernels<Pixel>& pixel_;
+  const Pixel* const source_;
+  const Pixel* const plane_;
   const ptrdiff_t step_;
   const int width_, height_;
   const uint8_t *const column_costs_, *const row_costs_;
@@ -106,9 +106,9 @@ class WholeSampleSearch {
   uint32_t vector_cost_sum_ = 0;
 };
 
-template <class Pel>
-void me_check_candidates(WholeSampleSearch<Pel>& search, const SliceMbContext<Pel>& mb,
-                         const IntegerSearch<Pel>& where, const SearchCandidates& candidates) {
+template <class Pixel>
+void me_check_candidates(WholeSampleSearch<Pixel>& search, const SliceMbContext<Pixel>& mb,
+                         const IntegerSearch<Pixel>& where, const SearchCandidates& candidates) {
   for (int i = 0; i < candidates.count; ++i) {
     search.test(candidates.vector[i]);
     if (search.cost() < where.early_stop) return;
@@ -122,8 +122,8 @@ void me_check_candidates(WholeSampleSearch<Pel>& search, const SliceMbContext<Pe
 
 }  // namespace
 
-template <class Pel>
-void begin_search(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void begin_search(SliceMbContext<Pixel>& mb) {
   const InternalSettings& settings = mb.params->settings;
   const PlaneGeometry& luma = mb.params->luma;
   const int f = mb.field, range = settings.SearchRange;
@@ -142,13 +142,14 @@ void begin_search(SliceMbContext<Pel>& mb) {
   mb.min_neighbour_cost = kNoCost;
   std::memset(mb.records_of_whole, 0xFF, sizeof(mb.records_of_whole));
   mb.whole[0] = mb.whole[1] = {};
-  for (HalfSampleArea<Pel>& area : mb.area) area.ref = -1;
+  for (HalfSampleArea<Pixel>& area : mb.area) area.ref = -1;
 }
 
-template <class Pel>
-uint32_t me_integer_search(const SliceMbContext<Pel>& mb, const Part& part, const IntegerSearch<Pel>& where,
-                           const SearchCandidates& candidates, uint16_t part_minima[8], MotionVector& best) {
-  WholeSampleSearch<Pel> search(mb, part, where, part_minima);
+template <class Pixel>
+uint32_t me_integer_search(const SliceMbContext<Pixel>& mb, const Part& part,
+                           const IntegerSearch<Pixel>& where, const SearchCandidates& candidates,
+                           uint16_t part_minima[8], MotionVector& best) {
+  WholeSampleSearch<Pixel> search(mb, part, where, part_minima);
   me_check_candidates(search, mb, where, candidates);
   if (search.cost() >= where.early_stop) {
     // Where the candidates agree with the predictor, the best vector is near.
@@ -167,10 +168,11 @@ uint32_t me_integer_search(const SliceMbContext<Pel>& mb, const Part& part, cons
   return search.cost() - search.vector_cost(best);
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                                          \
-  template void begin_search(SliceMbContext<Pel>&);                                                       \
-  template uint32_t me_integer_search(const SliceMbContext<Pel>&, const Part&, const IntegerSearch<Pel>&, \
-                                      const SearchCandidates&, uint16_t[8], MotionVector&);
+#define H264OUT_INSTANTIATE(Pixel)                                                                       \
+  template void begin_search(SliceMbContext<Pixel>&);                                                    \
+  template uint32_t me_integer_search(const SliceMbContext<Pixel>&, const Part&,                         \
+                                      const IntegerSearch<Pixel>&, const SearchCandidates&, uint16_t[8], \
+                                      MotionVector&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

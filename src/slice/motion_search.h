@@ -5,13 +5,13 @@
 namespace h264out {
 
 // Sets the vectors that the macroblock may have, and forgets what was found for the last one.
-template <class Pel>
-void begin_search(SliceMbContext<Pel>& mb);
+template <class Pixel>
+void begin_search(SliceMbContext<Pixel>& mb);
 
 // One reference plane, in which a partition is searched for.
-template <class Pel>
+template <class Pixel>
 struct IntegerSearch {
-  const Pel* plane;             // its sample at the place of the partition
+  const Pixel* plane;           // its sample at the place of the partition
   const uint8_t* vector_costs;  // see SliceTools
   MotionVector predictor;       // whole samples, inside the window
   uint32_t early_stop;          // a vector that costs less ends the search
@@ -20,8 +20,9 @@ struct IntegerSearch {
 
 // Finds the whole-sample vector with the smallest cost, and returns its sum of absolute differences. A search
 // for the macroblock as a whole lowers `part_minima` to those of its parts, as sad_with_part_minima does.
-template <class Pel>
-uint32_t me_integer_search(const SliceMbContext<Pel>& mb, const Part& part, const IntegerSearch<Pel>& search,
-                           const SearchCandidates& candidates, uint16_t part_minima[8], MotionVector& best);
+template <class Pixel>
+uint32_t me_integer_search(const SliceMbContext<Pixel>& mb, const Part& part,
+                           const IntegerSearch<Pixel>& search, const SearchCandidates& candidates,
+                           uint16_t part_minima[8], MotionVector& best);
 
 }  // namespace h264out

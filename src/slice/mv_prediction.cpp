@@ -37,8 +37,8 @@ struct PartNeighbours {
   }
 };
 
-template <class Pel>
-PartNeighbours neighbours_of(const SliceMbContext<Pel>& mb, const Motion& decided, const Part& part,
+template <class Pixel>
+PartNeighbours neighbours_of(const SliceMbContext<Pixel>& mb, const Motion& decided, const Part& part,
                              int list) {
   const NeighbourMotion* const beside = mb.beside[list];
   const auto inside = [&](int q) { return NeighbourMotion{decided.mv[list][q], decided.ref[list][q], true}; };
@@ -57,8 +57,8 @@ PartNeighbours neighbours_of(const SliceMbContext<Pel>& mb, const Motion& decide
 
 // Vectors that nobody has searched for may reach as far as there are samples for their fractions, whatever
 // the range of a search.
-template <class Pel>
-bool is_permitted(const SliceMbContext<Pel>& mb, MotionVector v) {
+template <class Pixel>
+bool is_permitted(const SliceMbContext<Pixel>& mb, MotionVector v) {
   return mb.reach.holds(v.x / 4, v.y / 4, 5);
 }
 
@@ -67,8 +67,9 @@ int smaller_reference(int a, int b) {
 }
 
 // Where the co-located quadrant lies in an MBAFF frame (Table 8-8).
-template <class Pel>
-void locate_colocated(const SliceMbContext<Pel>& mb, const DpbPicture& picture, int32_t& address, int& row) {
+template <class Pixel>
+void locate_colocated(const SliceMbContext<Pixel>& mb, const DpbPicture& picture, int32_t& address,
+                      int& row) {
   const int32_t top = address & ~1;
   const bool field = (picture.motion[top].flags & kMbField) != 0;
   if (mb.field && !field) {
@@ -82,8 +83,8 @@ void locate_colocated(const SliceMbContext<Pel>& mb, const DpbPicture& picture, 
 }
 
 // colZeroFlag (8.4.1.2.2) of a quadrant.
-template <class Pel>
-bool mb_direct_colocated_is_still(const SliceMbContext<Pel>& mb, int quadrant) {
+template <class Pixel>
+bool mb_direct_colocated_is_still(const SliceMbContext<Pixel>& mb, int quadrant) {
   const DpbPicture& picture = *mb.refs->list[1][0];
   int32_t address = mb.address;
   int row = quadrant >> 1;
@@ -97,8 +98,8 @@ bool mb_direct_colocated_is_still(const SliceMbContext<Pel>& mb, int quadrant) {
 
 }  // namespace
 
-template <class Pel>
-void read_neighbour_motion(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void read_neighbour_motion(SliceMbContext<Pixel>& mb) {
 #pragma GCC unroll 7
   for (int i = 0; i < kBeside; ++i) {
     const BlockLocation at = locate(mb, kBesideAt[i].x, kBesideAt[i].y);
@@ -115,16 +116,16 @@ void read_neighbour_motion(SliceMbContext<Pel>& mb) {
   }
 }
 
-template <class Pel>
-void mb_mv_pred_block(SliceMbContext<Pel>& mb, const Motion& decided, const Part& part) {
+template <class Pixel>
+void mb_mv_pred_block(SliceMbContext<Pixel>& mb, const Motion& decided, const Part& part) {
   for (int list = 0; list < mb.lists(); ++list) {
     const PartNeighbours neighbours = neighbours_of(mb, decided, part, list);
     for (int ref = 0; ref < mb.refs->count[list]; ++ref) mb.predictor[list][ref] = neighbours.predict(ref);
   }
 }
 
-template <class Pel>
-bool mb_mv_pred_pskip(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_mv_pred_pskip(SliceMbContext<Pixel>& mb) {
   const auto still = [](const NeighbourMotion& n) {
     return !n.available || (n.ref == 0 && n.mv == MotionVector{});
   };
@@ -135,8 +136,8 @@ bool mb_mv_pred_pskip(SliceMbContext<Pel>& mb) {
   return is_permitted(mb, vector);
 }
 
-template <class Pel>
-bool mb_mv_pred_bdirect(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+bool mb_mv_pred_bdirect(SliceMbContext<Pixel>& mb) {
   int ref[2];
   MotionVector vector[2] = {};
   for (int list = 0; list < 2; ++list) {
@@ -159,11 +160,11 @@ bool mb_mv_pred_bdirect(SliceMbContext<Pel>& mb) {
   return true;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                    \
-  template void read_neighbour_motion(SliceMbContext<Pel>&);                        \
-  template void mb_mv_pred_block(SliceMbContext<Pel>&, const Motion&, const Part&); \
-  template bool mb_mv_pred_pskip(SliceMbContext<Pel>&);                             \
-  template bool mb_mv_pred_bdirect(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                                    \
+  template void read_neighbour_motion(SliceMbContext<Pixel>&);                        \
+  template void mb_mv_pred_block(SliceMbContext<Pixel>&, const Motion&, const Part&); \
+  template bool mb_mv_pred_pskip(SliceMbContext<Pixel>&);                             \
+  template bool mb_mv_pred_bdirect(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

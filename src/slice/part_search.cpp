@@ -15,19 +15,19 @@ MotionVector whole_samples(const MotionWindow& window, MotionVector quarter) {
 }
 
 // The luma of a reference as the search sees it, with its explicit weight.
-template <class Pel>
-const Pel* searched_plane(const SliceMbContext<Pel>& mb, int list, int ref) {
+template <class Pixel>
+const Pixel* searched_plane(const SliceMbContext<Pixel>& mb, int list, int ref) {
   const DpbPicture& picture = *mb.refs->list[list][ref];
   const bool weighted =
       mb.picture->weights.used && picture.weighted_y && weights_of(mb, list, ref).changes_luma();
-  return static_cast<const Pel*>(weighted ? picture.weighted_y : picture.planes.y);
+  return static_cast<const Pixel*>(weighted ? picture.weighted_y : picture.planes.y);
 }
 
 // One partition, through the references of both lists.
-template <class Pel>
+template <class Pixel>
 class ReferenceLoop {
  public:
-  ReferenceLoop(SliceMbContext<Pel>& mb, const Part& part)
+  ReferenceLoop(SliceMbContext<Pixel>& mb, const Part& part)
       : mb_(mb), part_(part), vector_costs_(mb.tools->vector_costs(mb.qp, weight_class(mb))) {}
 
   void run(Match found[2]) {
@@ -43,7 +43,7 @@ class ReferenceLoop {
  private:
   // The dearer the macroblock, the less its vectors count. A SATD is taken for twice the SAD, and for more
   // with chroma; a class is 1024 wide.
-  static int weight_class(const SliceMbContext<Pel>& mb) {
+  static int weight_class(const SliceMbContext<Pixel>& mb) {
     const uint64_t level = uint64_t{(8u >> mb.on.hadamard) - mb.on.chroma_hadamard} * mb.best_pred_cost >> 3;
     return static_cast<int>(std::min<uint64_t>(level >> (10 + mb.params->seq.bit_depth_luma_minus8), 3));
   }
@@ -84,7 +84,7 @@ class ReferenceLoop {
     uint16_t part_minima[8];
     std::fill_n(part_minima, 8, UINT16_MAX);
     match.ref = ref;
-    match.distortion = me_integer_search<Pel>(
+    match.distortion = me_integer_search<Pixel>(
         mb_, part_,
         {searched_plane(mb_, list, ref) + at, vector_costs_, predictor, early_stop, needs_coarse_grid(ref)},
         candidates, part_minima, match.vector);
@@ -133,7 +133,7 @@ class ReferenceLoop {
     return match;
   }
 
-  SliceMbContext<Pel>& mb_;
+  SliceMbContext<Pixel>& mb_;
   const Part part_;
   const uint8_t* const vector_costs_;
   Match second_;  // the second best of both lists
@@ -141,9 +141,9 @@ class ReferenceLoop {
 
 }  // namespace
 
-template <class Pel>
-void me_motion_search(SliceMbContext<Pel>& mb, const Part& part, Match found[2]) {
-  ReferenceLoop<Pel>(mb, part).run(found);
+template <class Pixel>
+void me_motion_search(SliceMbContext<Pixel>& mb, const Part& part, Match found[2]) {
+  ReferenceLoop<Pixel>(mb, part).run(found);
 }
 
 template void me_motion_search(SliceMbContext<uint8_t>&, const Part&, Match[2]);

@@ -8,8 +8,8 @@ namespace {
 
 // --- The rate model, which counts half bits
 
-template <class Pel>
-uint32_t motion_cost(const SliceMbContext<Pel>& mb, const InterCandidate& inter) {
+template <class Pixel>
+uint32_t motion_cost(const SliceMbContext<Pixel>& mb, const InterCandidate& inter) {
   uint32_t bits = 0;
   for (int list = 0; list < mb.lists(); ++list)
     for (const Part& part : parts_of(inter.shape)) {
@@ -22,8 +22,8 @@ uint32_t motion_cost(const SliceMbContext<Pel>& mb, const InterCandidate& inter)
 }
 
 // Each block has a flag. A mode other than the expected one takes three bits more.
-template <class Pel>
-uint32_t intra_modes_cost(const LumaCandidate<Pel>& luma, bool transform8x8) {
+template <class Pixel>
+uint32_t intra_modes_cost(const LumaCandidate<Pixel>& luma, bool transform8x8) {
   uint32_t cost = transform8x8 ? 8 : 32;
   for (int block = 0; block < 16; ++block) {
     if (transform8x8 && (block & 5) != 0) continue;
@@ -34,9 +34,9 @@ uint32_t intra_modes_cost(const LumaCandidate<Pel>& luma, bool transform8x8) {
 
 // Besides motion, modes and the DC levels of I_16x16, these are usual lengths of mb_type, coded_block_pattern
 // and mb_qp_delta. The types of intra macroblocks and of quadrants are longer in B slices.
-template <class Pel>
-uint32_t header_cost(const SliceMbContext<Pel>& mb, uint32_t type) {
-  const LumaCandidate<Pel>& luma = mb.luma.trial();
+template <class Pixel>
+uint32_t header_cost(const SliceMbContext<Pixel>& mb, uint32_t type) {
+  const LumaCandidate<Pixel>& luma = mb.luma.trial();
   const bool whole = (type & kMbI16x16) != 0;
   uint32_t cost = whole ? 4 : 14;
   if (whole && luma.job.dc_nonzero) cost += mb.residual->dc_bits(luma.job);
@@ -52,8 +52,8 @@ uint32_t header_cost(const SliceMbContext<Pel>& mb, uint32_t type) {
 }
 
 // `known_cost` is that of the errors and of the chroma bits.
-template <class Pel>
-uint32_t mb_estimate_bits(const SliceMbContext<Pel>& mb, uint32_t type, uint32_t known_cost) {
+template <class Pixel>
+uint32_t mb_estimate_bits(const SliceMbContext<Pixel>& mb, uint32_t type, uint32_t known_cost) {
   if ((type & kMbSkip) != 0) return 1;
   const uint32_t header = header_cost(mb, type);
   if (mb.best_cost < mb.lambda_mode * (header / 2) + known_cost) return header / 2;
@@ -64,9 +64,9 @@ uint32_t mb_estimate_bits(const SliceMbContext<Pel>& mb, uint32_t type, uint32_t
   return (header + mb.residual->luma_bits(mb.luma.trial().job, groups)) / 2;
 }
 
-template <class Pel>
-uint32_t mb_estimate_chroma_bits(const SliceMbContext<Pel>& mb, bool with_mode) {
-  const ChromaCandidate<Pel>& chroma = mb.chroma.trial();
+template <class Pixel>
+uint32_t mb_estimate_chroma_bits(const SliceMbContext<Pixel>& mb, bool with_mode) {
+  const ChromaCandidate<Pixel>& chroma = mb.chroma.trial();
   return (mb.residual->chroma_bits(chroma.job, 2 << mb.chroma_format) +
           (with_mode ? 4 * ue_bits(chroma.intra_mode) : 0)) /
          2;
@@ -74,11 +74,11 @@ uint32_t mb_estimate_chroma_bits(const SliceMbContext<Pel>& mb, bool with_mode) 
 
 // --- Trial coding
 
-template <class Pel>
-uint32_t mb_trial_code_bits(SliceMbContext<Pel>& mb, uint32_t type) {
+template <class Pixel>
+uint32_t mb_trial_code_bits(SliceMbContext<Pixel>& mb, uint32_t type) {
   int16_t levels[kMbCoeffs444];
   MbInfo info;
-  write_syntax(mb, CodedCandidate<Pel>{type, mb.luma.trial(), mb.chroma.trial(), mb.inter.trial()}, info,
+  write_syntax(mb, CodedCandidate<Pixel>{type, mb.luma.trial(), mb.chroma.trial(), mb.inter.trial()}, info,
                levels);
   mb.rate_trial = mb.rate_start;
   const uint32_t bits = count_macroblock_bits(mb.syntax, *mb.rate_trial, info, mb.address, levels);
@@ -89,8 +89,8 @@ uint32_t mb_trial_code_bits(SliceMbContext<Pel>& mb, uint32_t type) {
 
 // Smooth predictions lose film grain at little cost in squared error, so the errors of such candidates count
 // for more.
-template <class Pel>
-uint32_t with_grain_penalty(const SliceMbContext<Pel>& mb, uint32_t type, uint32_t distortion) {
+template <class Pixel>
+uint32_t with_grain_penalty(const SliceMbContext<Pixel>& mb, uint32_t type, uint32_t distortion) {
   const auto strength = static_cast<uint32_t>(mb.params->settings.FGOStrength);
   if (strength == 0) return distortion;
   if (mb.is_b && mb.picture->source->type_request != kRequestWeighted && (type & kMbIntra) == 0) {
@@ -100,22 +100,23 @@ uint32_t with_grain_penalty(const SliceMbContext<Pel>& mb, uint32_t type, uint32
     if (both > 0)
       return distortion + static_cast<uint32_t>(uint64_t{both + 1} * strength * distortion / 1024);
   } else if ((mb.is_p || mb.is_b) && (type & kMbIntra) != 0) {
-    return distortion + static_cast<uint32_t>(uint64_t{strength} * distortion / (sizeof(Pel) == 1 ? 64 : 32));
+    return distortion +
+           static_cast<uint32_t>(uint64_t{strength} * distortion / (sizeof(Pixel) == 1 ? 64 : 32));
   }
   return distortion;
 }
 
 // Squared errors count sixteen times, as lambda_mode does.
-template <class Pel>
-uint32_t cost_of(const SliceMbContext<Pel>& mb, uint32_t bits, uint32_t distortion) {
+template <class Pixel>
+uint32_t cost_of(const SliceMbContext<Pixel>& mb, uint32_t bits, uint32_t distortion) {
   const uint64_t cost = uint64_t{mb.lambda_mode} * bits + uint64_t{16} * distortion;
   return static_cast<uint32_t>(std::min<uint64_t>(cost, kNoCost));
 }
 
 }  // namespace
 
-template <class Pel>
-ChromaCost mb_chroma_cost(const SliceMbContext<Pel>& mb, bool with_mode) {
+template <class Pixel>
+ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>& mb, bool with_mode) {
   if (mb.chroma_format == 0) return {};
   const int width = mb.chroma_width(), height = mb.chroma_height();
   ChromaCost cost;
@@ -126,17 +127,17 @@ ChromaCost mb_chroma_cost(const SliceMbContext<Pel>& mb, bool with_mode) {
   return cost;
 }
 
-template <class Pel>
-void take_prediction(SliceMbContext<Pel>& mb) {
-  BlkCodeJob<Pel>& job = mb.luma.trial().job;
+template <class Pixel>
+void take_prediction(SliceMbContext<Pixel>& mb) {
+  BlkCodeJob<Pixel>& job = mb.luma.trial().job;
   job.cbp = 0;
   job.nz_mask = 0;
   job.dc_nonzero = false;
   mb.pixel->copy.packed[kWidth16](job.recon, job.pred);
 }
 
-template <class Pel>
-bool mb_keep_if_better(SliceMbContext<Pel>& mb, uint32_t type, uint32_t bits, uint32_t distortion,
+template <class Pixel>
+bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, uint32_t distortion,
                        int ratio) {
   const uint32_t cost = cost_of(mb, bits, distortion);
   if (mb.best_cost <= cost) return mb.best_cost > uint64_t{cost} * static_cast<uint32_t>(ratio) / 32;
@@ -149,8 +150,8 @@ bool mb_keep_if_better(SliceMbContext<Pel>& mb, uint32_t type, uint32_t bits, ui
   return true;
 }
 
-template <class Pel>
-bool mb_evaluate_candidate(SliceMbContext<Pel>& mb, uint32_t type, const ChromaCost& chroma, int ratio) {
+template <class Pixel>
+bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma, int ratio) {
   const uint32_t luma = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.recon);
   const uint32_t distortion = with_grain_penalty(mb, type, luma) + chroma.distortion;
   const uint32_t known_cost = cost_of(mb, chroma.bits, distortion);
@@ -161,11 +162,11 @@ bool mb_evaluate_candidate(SliceMbContext<Pel>& mb, uint32_t type, const ChromaC
   return mb_keep_if_better(mb, type, bits, distortion, ratio);
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                               \
-  template ChromaCost mb_chroma_cost(const SliceMbContext<Pel>&, bool);                        \
-  template bool mb_evaluate_candidate(SliceMbContext<Pel>&, uint32_t, const ChromaCost&, int); \
-  template bool mb_keep_if_better(SliceMbContext<Pel>&, uint32_t, uint32_t, uint32_t, int);    \
-  template void take_prediction(SliceMbContext<Pel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                                               \
+  template ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>&, bool);                        \
+  template bool mb_evaluate_candidate(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, int); \
+  template bool mb_keep_if_better(SliceMbContext<Pixel>&, uint32_t, uint32_t, uint32_t, int);    \
+  template void take_prediction(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

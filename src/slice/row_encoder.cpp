@@ -9,8 +9,8 @@ namespace h264out {
 namespace {
 
 // Intra refresh: a band of macroblock rows is intra coded, and the next picture moves it on.
-template <class Pel>
-bool is_refreshed(const SliceMbContext<Pel>& mb, int row) {
+template <class Pixel>
+bool is_refreshed(const SliceMbContext<Pixel>& mb, int row) {
   const InternalSettings& settings = mb.params->settings;
   const int rows = mb.params->mb_map.aligned_height >> mb.params->seq.field_pic_coding;
   const bool tall = rows >= 45;
@@ -22,16 +22,16 @@ bool is_refreshed(const SliceMbContext<Pel>& mb, int row) {
 }
 
 // A macroblock, or a pair of which any row is refreshed.
-template <class Pel>
-bool must_be_intra(const SliceMbContext<Pel>& mb, int first_row, int rows) {
+template <class Pixel>
+bool must_be_intra(const SliceMbContext<Pixel>& mb, int first_row, int rows) {
   if (mb.params->settings.AIRMode == kNoIntraRefresh || !mb.is_reference || mb.picture->refresh_row < 0)
     return false;
   return is_refreshed(mb, first_row) || is_refreshed(mb, first_row + rows - 1);
 }
 
 // The QP of a macroblock by its place in the picture.
-template <class Pel>
-int mapped_qp(const SliceMbContext<Pel>& mb, int column, int row) {
+template <class Pixel>
+int mapped_qp(const SliceMbContext<Pixel>& mb, int column, int row) {
   const InternalSettings& settings = mb.params->settings;
   const int qp = mb.picture->mb_qp_map[row * mb.syntax.width + column];
   return mb.force_intra ? std::max(std::min(qp + settings.AIRQPOffset, settings.QuantMax), settings.QuantMin)
@@ -40,12 +40,12 @@ int mapped_qp(const SliceMbContext<Pel>& mb, int column, int row) {
 
 // A lossless sequence has no transform, so levels are of no use: a macroblock is either predicted exactly, or
 // sent as it is.
-template <class Pel>
-void decide_without_loss(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void decide_without_loss(SliceMbContext<Pixel>& mb) {
   slice_mb_set_qp(mb, 0);
   slice_mb_decide(mb);
-  const BlkCodeJob<Pel>& luma = mb.luma.best().job;
-  const ChromaCodeJob<Pel>& chroma = mb.chroma.best().job;
+  const BlkCodeJob<Pixel>& luma = mb.luma.best().job;
+  const ChromaCodeJob<Pixel>& chroma = mb.chroma.best().job;
   const int chroma_samples = mb.chroma_format != 0 ? mb.chroma_width() * mb.chroma_height() : 0;
   bool exact = luma.cbp == 0 && !luma.dc_nonzero && std::equal(luma.recon, luma.recon + 256, mb.source[0]);
   for (int c = 0; c < 2 && chroma_samples != 0; ++c)
@@ -57,19 +57,19 @@ void decide_without_loss(SliceMbContext<Pel>& mb) {
 }
 
 // Near the cap, modelled rates are not good enough.
-template <class Pel>
-uint32_t bits_to_cap(const SliceMbContext<Pel>& mb) {
+template <class Pixel>
+uint32_t bits_to_cap(const SliceMbContext<Pixel>& mb) {
   if (mb.on.trial_coding || mb.best_bits < mb.bit_cap * 2 / 3) return mb.best_bits;
   int16_t levels[kMbCoeffs444];
   MbInfo info;
-  write_syntax(mb, CodedCandidate<Pel>{mb.best_type, mb.luma.best(), mb.chroma.best(), mb.inter.best()}, info,
-               levels);
+  write_syntax(mb, CodedCandidate<Pixel>{mb.best_type, mb.luma.best(), mb.chroma.best(), mb.inter.best()},
+               info, levels);
   MbRateState state(mb.syntax);
   return count_macroblock_bits(mb.syntax, state, info, mb.address, levels) / kRateUnit;
 }
 
-template <class Pel>
-void decide_under_cap(SliceMbContext<Pel>& mb, int qp) {
+template <class Pixel>
+void decide_under_cap(SliceMbContext<Pixel>& mb, int qp) {
   for (;;) {
     slice_mb_set_qp(mb, qp);
     slice_mb_decide(mb);
@@ -80,8 +80,8 @@ void decide_under_cap(SliceMbContext<Pel>& mb, int qp) {
   }
 }
 
-template <class Pel>
-int16_t* encode_macroblock(SliceMbContext<Pel>& mb, int qp, RowTotals& totals, int16_t* levels) {
+template <class Pixel>
+int16_t* encode_macroblock(SliceMbContext<Pixel>& mb, int qp, RowTotals& totals, int16_t* levels) {
   if (mb.params->seq.qpprime_y_zero_transform_bypass_flag)
     decide_without_loss(mb);
   else
@@ -94,17 +94,17 @@ int16_t* encode_macroblock(SliceMbContext<Pel>& mb, int qp, RowTotals& totals, i
 }
 
 // Whether lines of the same field resemble each other more than neighbouring lines do.
-template <class Pel>
-bool is_field_pair(SliceMbContext<Pel>& mb, int column, int pair_row) {
+template <class Pixel>
+bool is_field_pair(SliceMbContext<Pixel>& mb, int column, int pair_row) {
   const CodingParams& params = *mb.params;
   const int x = 16 * column, y = 32 * pair_row;
   if (mb.picture->skip_picture || y >= params.luma.height - 31) return false;
   if (video_type_has(params.settings.VideoType, kTypeCheapMbaff) && params.settings.RDOMode == kModelledRates)
     return false;
   const ptrdiff_t stride = params.luma.stride;
-  const Pel* const lines = mb.picture->source_planes.template plane<Pel>(0) + y * stride + x;
+  const Pixel* const lines = mb.picture->source_planes.template plane<Pixel>(0) + y * stride + x;
   const auto difference = [&](int line, int distance, int step, int count) {
-    const Pel* const from = lines + line * stride;
+    const Pixel* const from = lines + line * stride;
     return static_cast<int32_t>(
         mb.pixel->sad.strided[kWidth16](from, from + distance * stride, step * stride, step * stride, count));
   };
@@ -114,8 +114,8 @@ bool is_field_pair(SliceMbContext<Pel>& mb, int column, int pair_row) {
 
 }  // namespace
 
-template <class Pel>
-RowTotals encode_row(SliceMbContext<Pel>& mb, WavefrontRow& row, int16_t* levels) {
+template <class Pixel>
+RowTotals encode_row(SliceMbContext<Pixel>& mb, WavefrontRow& row, int16_t* levels) {
   RowTotals totals;
   const int unit = mb.mbaff ? 2 : 1;
   const int32_t first = mb.slice->first_mb + row.first_cell() * unit;

@@ -15,7 +15,7 @@ struct RowTotals {
 };
 
 // Decides and reconstructs the macroblocks of a row. `levels` receives its part of the coefficient stream.
-template <class Pel>
-RowTotals encode_row(SliceMbContext<Pel>& mb, WavefrontRow& row, int16_t* levels);
+template <class Pixel>
+RowTotals encode_row(SliceMbContext<Pixel>& mb, WavefrontRow& row, int16_t* levels);
 
 }  // namespace h264out

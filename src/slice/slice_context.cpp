@@ -79,30 +79,30 @@ std::pmr::vector<SliceInfo> divide_picture(const CodingParams& params, std::pmr:
 }
 
 // Contexts for the rows that are coded at the same time. As many are made as are ever needed at once.
-template <class Pel>
+template <class Pixel>
 class SliceCtx::Workers {
  public:
   Workers(CpuLevel level, const MbRecords& records, std::pmr::memory_resource* memory)
       : level_(level), records_(records), memory_(memory), free_(memory) {}
 
-  Owned<SliceMbContext<Pel>> take() {
+  Owned<SliceMbContext<Pixel>> take() {
     {
       std::lock_guard lock(mutex_);
       if (!free_.empty()) {
-        Owned<SliceMbContext<Pel>> context = std::move(free_.back());
+        Owned<SliceMbContext<Pixel>> context = std::move(free_.back());
         free_.pop_back();
         return context;
       }
     }
-    Owned<SliceMbContext<Pel>> context = make_owned<SliceMbContext<Pel>>(memory_);
-    context->pixel = &pixel_kernels<Pel>(level_);
-    context->residual = &residual_kernels<Pel>(level_);
-    context->dct = &dct8x8_kernels<Pel>(level_);
+    Owned<SliceMbContext<Pixel>> context = make_owned<SliceMbContext<Pixel>>(memory_);
+    context->pixel = &pixel_kernels<Pixel>(level_);
+    context->residual = &residual_kernels<Pixel>(level_);
+    context->dct = &dct8x8_kernels<Pixel>(level_);
     context->records = records_;
     return context;
   }
 
-  void put_back(Owned<SliceMbContext<Pel>> context) {
+  void put_back(Owned<SliceMbContext<Pixel>> context) {
     std::lock_guard lock(mutex_);
     free_.push_back(std::move(context));
   }
@@ -112,7 +112,7 @@ class SliceCtx::Workers {
   const MbRecords records_;
   std::pmr::memory_resource* const memory_;
   std::mutex mutex_;
-  std::pmr::vector<Owned<SliceMbContext<Pel>>> free_;
+  std::pmr::vector<Owned<SliceMbContext<Pixel>>> free_;
 };
 
 SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int index, const MbRecords& records,
@@ -153,8 +153,8 @@ void SliceCtx::analyse(const EncPicture& picture, const SliceTools& tools) {
     analyse_rows(picture, tools, *workers16_);
 }
 
-template <class Pel>
-void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pel>& workers) {
+template <class Pixel>
+void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pixel>& workers) {
   const bool mbaff = picture.params->seq.mb_adaptive_frame_field_flag;
   const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
   std::pmr::vector<RowTotals> totals(static_cast<size_t>(info_.rows), memory_);
@@ -163,7 +163,7 @@ void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, 
   run_wavefront(
       pool_, area,
       [&](WavefrontRow& row) {
-        Owned<SliceMbContext<Pel>> mb = workers.take();
+        Owned<SliceMbContext<Pixel>> mb = workers.take();
         begin_picture(*mb, picture, tools, info_, index_, syntax);
         totals[static_cast<size_t>(row.index())] = encode_row(*mb, row, levels_of_row(row.index()));
         workers.put_back(std::move(mb));

@@ -68,11 +68,11 @@ class SliceCtx {
   const NalUnitHeader& nal() const { return nal_; }
 
  private:
-  template <class Pel>
+  template <class Pixel>
   class Workers;
 
-  template <class Pel>
-  void analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pel>& workers);
+  template <class Pixel>
+  void analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pixel>& workers);
   void start(const EncPicture& picture);
   int32_t first_mb_of_row(const CodingParams& params, int row) const;
   // For a row that begins with `qp`: all of it, or as far as that QP counts. Returns the last QP sent there,

@@ -6,14 +6,14 @@ namespace h264out {
 namespace {
 
 // Dark samples become black; from kNeighbourLevel on only where others around them are dark too.
-template <class Pel>
-void lift_black(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void lift_black(SliceMbContext<Pixel>& mb) {
   constexpr int kBlack = 16, kNeighbourLevel = 30;
   const int shift = mb.params->seq.bit_depth_luma_minus8;
   const int level = mb.params->settings.BlackLevel;
   if (level <= kBlack << shift) return;
-  const auto black = static_cast<Pel>(kBlack << shift);
-  Pel* const luma = mb.source[0];
+  const auto black = static_cast<Pixel>(kBlack << shift);
+  Pixel* const luma = mb.source[0];
   bool dark[18][18] = {};
   for (int i = 0; i < 256; ++i) dark[1 + i / 16][1 + i % 16] = luma[i] <= level;
   for (int i = 0; i < 256; ++i) {
@@ -36,13 +36,13 @@ void shrink(int16_t coefficients[64], const DenoiseThresholds& thresholds) {
   }
 }
 
-template <class Pel>
-void denoise(SliceMbContext<Pel>& mb, int component, const DenoiseThresholds& thresholds) {
+template <class Pixel>
+void denoise(SliceMbContext<Pixel>& mb, int component, const DenoiseThresholds& thresholds) {
   const int width = component == 0 ? 16 : mb.chroma_width(),
             height = component == 0 ? 16 : mb.chroma_height();
   for (int y = 0; y < height; y += 8)
     for (int x = 0; x < width; x += 8) {
-      Pel* const block = mb.source[component] + y * width + x;
+      Pixel* const block = mb.source[component] + y * width + x;
       alignas(64) int16_t coefficients[64];
       mb.dct->forward(coefficients, block, width);
       shrink(coefficients, thresholds);
@@ -52,8 +52,8 @@ void denoise(SliceMbContext<Pel>& mb, int component, const DenoiseThresholds& th
 
 }  // namespace
 
-template <class Pel>
-void clean_source(SliceMbContext<Pel>& mb) {
+template <class Pixel>
+void clean_source(SliceMbContext<Pixel>& mb) {
   const InternalSettings& settings = mb.params->settings;
   if (settings.BlackLevel != 0) lift_black(mb);
   if (settings.DenoiseStrengthY != 0) denoise(mb, 0, mb.tools->denoise_luma);

@@ -6,7 +6,7 @@ namespace h264out {
 
 // Changes the copy of a source macroblock before it is coded: lifts nearly black luma to black, and removes
 // noise.
-template <class Pel>
-void clean_source(SliceMbContext<Pel>& mb);
+template <class Pixel>
+void clean_source(SliceMbContext<Pixel>& mb);
 
 }  // namespace h264out

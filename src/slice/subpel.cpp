@@ -45,15 +45,16 @@ constexpr auto kAreaBlocks = [] {
 
 // The half-sample area of a partition around a whole-sample vector. That of the whole macroblock serves its
 // partitions too, where they have moved with it.
-template <class Pel>
-const Pel* half_sample_area(SliceMbContext<Pel>& mb, const Part& part, int list, int ref, MotionVector v) {
-  HalfSampleArea<Pel>& whole = mb.area[list];
+template <class Pixel>
+const Pixel* half_sample_area(SliceMbContext<Pixel>& mb, const Part& part, int list, int ref,
+                              MotionVector v) {
+  HalfSampleArea<Pixel>& whole = mb.area[list];
   const int width = 8 * part.width8, height = 8 * part.height8;
   const int x = 8 * part.x8 + v.x - whole.vector.x, y = 8 * part.y8 + v.y - whole.vector.y;
   if (whole.ref == ref && x >= 0 && x <= 16 - width && y >= 0 && y <= 16 - height)
     return whole.samples + x + kAreaPitch * y;
 
-  HalfSampleArea<Pel>& area = part.is_whole() ? whole : mb.area[2];
+  HalfSampleArea<Pixel>& area = part.is_whole() ? whole : mb.area[2];
   area.vector = v;
   area.ref = ref;
   mb.pixel->fill_half_sample_area(area.samples,
@@ -63,10 +64,10 @@ const Pel* half_sample_area(SliceMbContext<Pel>& mb, const Part& part, int list,
 }
 
 // The refinement of one match. Distortions are those of the weighted prediction.
-template <class Pel>
+template <class Pixel>
 class Refinement {
  public:
-  Refinement(SliceMbContext<Pel>& mb, const Part& part, int list, Match& match)
+  Refinement(SliceMbContext<Pixel>& mb, const Part& part, int list, Match& match)
       : mb_(mb),
         part_(part),
         list_(list),
@@ -77,7 +78,7 @@ class Refinement {
         source_(mb.source[0] + part.at()),
         prediction_(mb.prediction[list] + part.at()),
         weights_(weights_of(mb, list, match.ref)),
-        grain_(sizeof(Pel) == 1 ? static_cast<uint32_t>(mb.params->settings.FGOStrength) : 0),
+        grain_(sizeof(Pixel) == 1 ? static_cast<uint32_t>(mb.params->settings.FGOStrength) : 0),
         lowest_sad_(match.distortion) {}
 
   void run() {
@@ -117,7 +118,7 @@ class Refinement {
 
   // Leaves the prediction at an offset, and where it is weighted also what it was before.
   void build(int dx, int dy) {
-    Pel* const plain = weights_.changes_luma() ? mb_.unweighted[list_] + part_.at() : prediction_;
+    Pixel* const plain = weights_.changes_luma() ? mb_.unweighted[list_] + part_.at() : prediction_;
     if (dx == 0 && dy == 0)
       mb_.pixel->copy.strided[width_](
           plain, reference_luma(mb_, list_, best_.ref, 8 * part_.x8 + whole_.x, 8 * part_.y8 + whole_.y), 16,
@@ -131,7 +132,7 @@ class Refinement {
 
   static const AreaBlocks& blocks_at(int dx, int dy) { return kAreaBlocks[dy + kReach][dx + kReach]; }
 
-  void load(Pel* out, const AreaBlocks& blocks) const {
+  void load(Pixel* out, const AreaBlocks& blocks) const {
     if (blocks.first == blocks.second)
       mb_.pixel->copy.strided[width_](out, area_ + blocks.first, 16, kAreaPitch, height_);
     else
@@ -152,7 +153,7 @@ class Refinement {
       if (!weighted && !mb_.on.hadamard && sads[i] >= limit) continue;
       const int dx = x + step * kAround[i].x, dy = y + step * kAround[i].y;
       const AreaBlocks& blocks = around[i];
-      alignas(64) Pel block[256];
+      alignas(64) Pixel block[256];
       if (weighted) {
         load(block, blocks);
         mb_.pixel->weight_uni[width_](block, 16, height_, weights_.luma, 5, mb_.max_luma);
@@ -197,45 +198,45 @@ class Refinement {
       sads[i] = sad.averaged[width_](source_, area_ + around[i].first, area_ + around[i].second, 16,
                                      kAreaPitch, height_);
     for (int i = 0; i < 8 && step == 2; i += 4) {
-      const Pel* at[4];
+      const Pixel* at[4];
       for (int k = 0; k < 4; ++k) at[k] = area_ + around[i + k].first;
       sad.four[width_](sads + i, source_, at, kAreaPitch, height_);
     }
   }
 
-  SliceMbContext<Pel>& mb_;
+  SliceMbContext<Pixel>& mb_;
   const Part& part_;
   const int list_;
   Match& best_;
   const MotionVector whole_;
   const int width_, height_;
-  const Pel* const source_;
-  Pel* const prediction_;
+  const Pixel* const source_;
+  Pixel* const prediction_;
   const RefWeights weights_;
   const uint32_t grain_;
-  const Pel* area_ = nullptr;
+  const Pixel* area_ = nullptr;
   uint32_t lowest_sad_;
   int offset_x_ = 0, offset_y_ = 0;
 };
 
 }  // namespace
 
-template <class Pel>
-uint32_t mb_subpel_cost(SliceMbContext<Pel>& mb, const Part& part, int list, Match& match) {
+template <class Pixel>
+uint32_t mb_subpel_cost(SliceMbContext<Pixel>& mb, const Part& part, int list, Match& match) {
   if (match.ref < 0) return kNoCost;
-  Refinement<Pel>(mb, part, list, match).run();
+  Refinement<Pixel>(mb, part, list, match).run();
   return match.cost();
 }
 
-template <class Pel>
-uint32_t mb_inter_pred_cost(SliceMbContext<Pel>& mb, const Part& part, const Match (&matches)[2]) {
+template <class Pixel>
+uint32_t mb_inter_pred_cost(SliceMbContext<Pixel>& mb, const Part& part, const Match (&matches)[2]) {
   if (matches[0].ref < 0 || matches[1].ref < 0) return kNoCost;
   const MotionVector vectors[2] = {matches[0].vector, matches[1].vector};
   const int refs[2] = {matches[0].ref, matches[1].ref};
-  const Pel* plain[2];
+  const Pixel* plain[2];
   for (int list = 0; list < 2; ++list)
     plain[list] = weights_of(mb, list, refs[list]).changes_luma() ? mb.unweighted[list] : mb.prediction[list];
-  Pel* const out = mb.prediction[2];
+  Pixel* const out = mb.prediction[2];
   combine_luma(mb, out, plain[0], plain[1], part, refs);
   uint32_t distortion =
       mb.metric->strided[part.width8](mb.source[0] + part.at(), out + part.at(), 16, 16, 8 * part.height8);
@@ -243,9 +244,9 @@ uint32_t mb_inter_pred_cost(SliceMbContext<Pel>& mb, const Part& part, const Mat
   return distortion + matches[0].vector_cost + matches[1].vector_cost;
 }
 
-#define H264OUT_INSTANTIATE(Pel)                                                    \
-  template uint32_t mb_subpel_cost(SliceMbContext<Pel>&, const Part&, int, Match&); \
-  template uint32_t mb_inter_pred_cost(SliceMbContext<Pel>&, const Part&, const Match(&)[2]);
+#define H264OUT_INSTANTIATE(Pixel)                                                    \
+  template uint32_t mb_subpel_cost(SliceMbContext<Pixel>&, const Part&, int, Match&); \
+  template uint32_t mb_inter_pred_cost(SliceMbContext<Pixel>&, const Part&, const Match(&)[2]);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

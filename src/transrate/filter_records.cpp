@@ -150,22 +150,23 @@ void FilterRecords::compare_motion(int32_t address, int32_t left, int32_t upper,
   moved[1] = found.blocks[1];
 }
 
-template <class Pel>
+template <class Pixel>
 void filter_planes(FilterRecords& records, PlaneSet set, const FramePool& pool, CpuLevel level,
                    std::pmr::memory_resource* memory) {
   if (!records.any_slice_filtered()) return;
   const StreamPicture& picture = records.picture();
   const SeqParams& seq = *picture.slices[0].seq;
-  FilterPlanes<Pel> planes = {.first = {},
-                              .stride = {},
-                              .chroma_format_idc = seq.chroma_format_idc,
-                              .bit_depth = {seq.bit_depth_luma_minus8 + 8, seq.bit_depth_chroma_minus8 + 8}};
+  FilterPlanes<Pixel> planes = {
+      .first = {},
+      .stride = {},
+      .chroma_format_idc = seq.chroma_format_idc,
+      .bit_depth = {seq.bit_depth_luma_minus8 + 8, seq.bit_depth_chroma_minus8 + 8}};
   for (int c = 0; c < 3; ++c) {
-    planes.first[c] = pool.plane<Pel>(picture.frame->planes, set, c, picture.structure).first;
-    planes.stride[c != 0] = pool.plane<Pel>(picture.frame->planes, set, c, PictureStructure::frame).stride;
+    planes.first[c] = pool.plane<Pixel>(picture.frame->planes, set, c, picture.structure).first;
+    planes.stride[c != 0] = pool.plane<Pixel>(picture.frame->planes, set, c, PictureStructure::frame).stride;
   }
-  const EdgeFilter<Pel, SetRecords> edges(planes, records.slices(), records.filter(set),
-                                          SetRecords(records, set), level, memory);
+  const EdgeFilter<Pixel, SetRecords> edges(planes, records.slices(), records.filter(set),
+                                            SetRecords(records, set), level, memory);
   edges.filter(0, picture.width * picture.height);
 }
 

@@ -59,7 +59,7 @@ class FilterRecords {
 };
 
 // Filters one set of planes of the picture (clause 8.7).
-template <class Pel>
+template <class Pixel>
 void filter_planes(FilterRecords& records, PlaneSet set, const FramePool& pool, CpuLevel level,
                    std::pmr::memory_resource* memory);
 

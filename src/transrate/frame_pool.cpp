@@ -48,13 +48,13 @@ void FramePool::configure(const SeqParams& seq, int frames) {
   base_ = static_cast<std::byte*>(memory_->allocate(size_in_bytes_, kAlignment));
 }
 
-template <class Pel>
+template <class Pixel>
 void FramePool::fill_grey(int32_t frame) {
   for (const PlaneSet set : {kInputPlanes, kOutputPlanes})
     for (int c = 0; c < 3; ++c) {
-      const PlaneView<Pel> view = plane<Pel>(frame, set, c, PictureStructure::frame);
+      const PlaneView<Pixel> view = plane<Pixel>(frame, set, c, PictureStructure::frame);
       std::fill_n(view.first, static_cast<size_t>(view.stride) * static_cast<size_t>(view.height) + 8,
-                  static_cast<Pel>(1 << (bit_depth_[c != 0] - 1)));
+                  static_cast<Pixel>(1 << (bit_depth_[c != 0] - 1)));
     }
 }
 

@@ -17,9 +17,9 @@ enum PlaneSet : uint8_t {
 };
 
 // One component of a frame or of one of its fields.
-template <class Pel>
+template <class Pixel>
 struct PlaneView {
-  Pel* first;
+  Pixel* first;
   ptrdiff_t stride;  // in samples
   int32_t width, height;
 
@@ -42,12 +42,13 @@ class FramePool {
 
   void copy(int32_t to, int32_t from);
 
-  // `Pel` is uint8_t for 8-bit video, else uint16_t.
-  template <class Pel>
-  PlaneView<Pel> plane(int32_t frame, PlaneSet set, int component, PictureStructure structure) const {
+  // `Pixel` is uint8_t for 8-bit video, else uint16_t.
+  template <class Pixel>
+  PlaneView<Pixel> plane(int32_t frame, PlaneSet set, int component, PictureStructure structure) const {
     const Size& size = size_[component != 0];
     const size_t at = static_cast<size_t>(frame) * frame_bytes() + set * set_bytes_ + offset_[component];
-    const PlaneView<Pel> whole = {reinterpret_cast<Pel*>(base_ + at), size.stride, size.width, size.height};
+    const PlaneView<Pixel> whole = {reinterpret_cast<Pixel*>(base_ + at), size.stride, size.width,
+                                    size.height};
     return structure == PictureStructure::frame ? whole
                                                 : whole.field(structure == PictureStructure::bottom_field);
   }
@@ -60,7 +61,7 @@ class FramePool {
   };
 
   void release();
-  template <class Pel>
+  template <class Pixel>
   void fill_grey(int32_t frame);
   size_t frame_bytes() const { return kPlaneSets * set_bytes_; }
 

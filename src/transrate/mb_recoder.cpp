@@ -44,17 +44,17 @@ uint32_t sum_of_sizes(const int16_t* levels, int count) {
 
 }  // namespace
 
-template <class Pel>
-void MbRecoder<Pel>::begin_picture(StreamPicture& picture) {
+template <class Pixel>
+void MbRecoder<Pixel>::begin_picture(StreamPicture& picture) {
   picture_ = &picture;
   for (const PlaneSet set : {kInputPlanes, kOutputPlanes})
     for (int c = 0; c < 3; ++c)
-      planes_[set][c] = pool_.template plane<Pel>(picture.frame->planes, set, c, picture.structure);
+      planes_[set][c] = pool_.template plane<Pixel>(picture.frame->planes, set, c, picture.structure);
 }
 
-template <class Pel>
-void MbRecoder<Pel>::begin_slice(const StreamSlice& slice, const ScaleTables& scales,
-                                 const RecodeRules& rules) {
+template <class Pixel>
+void MbRecoder<Pixel>::begin_slice(const StreamSlice& slice, const ScaleTables& scales,
+                                   const RecodeRules& rules) {
   scales_ = &scales;
   rules_ = rules;
   constrained_intra_ = slice.pic->constrained_intra_pred_flag;
@@ -68,8 +68,8 @@ void MbRecoder<Pel>::begin_slice(const StreamSlice& slice, const ScaleTables& sc
 
 // --- The macroblock and its neighbours
 
-template <class Pel>
-void MbRecoder<Pel>::begin_macroblock(int32_t address) {
+template <class Pixel>
+void MbRecoder<Pixel>::begin_macroblock(int32_t address) {
   address_ = address;
   mb_ = &picture_->mbs[static_cast<size_t>(address)];
   levels_ = &picture_->levels[static_cast<size_t>(address)];
@@ -92,8 +92,8 @@ void MbRecoder<Pel>::begin_macroblock(int32_t address) {
 }
 
 // Whether intra prediction may use the macroblock that holds a luma sample beside the current one.
-template <class Pel>
-bool MbRecoder<Pel>::usable(int x, int y) const {
+template <class Pixel>
+bool MbRecoder<Pixel>::usable(int x, int y) const {
   const int32_t width = picture_->width;
   const bool left = x < 0, above = y < 0;
   const bool right = x >= 16;
@@ -118,8 +118,8 @@ bool MbRecoder<Pel>::usable(int x, int y) const {
   return !constrained_intra_ || (picture_->mbs[static_cast<size_t>(at)].flags & kMbIntra) != 0;
 }
 
-template <class Pel>
-void MbRecoder<Pel>::find_intra_neighbours() {
+template <class Pixel>
+void MbRecoder<Pixel>::find_intra_neighbours() {
   around_ = {};
   if (usable(0, -1)) around_.parts |= kEdgeTop;
   if (usable(-1, -1)) around_.parts |= kEdgeCorner;
@@ -137,26 +137,26 @@ void MbRecoder<Pel>::find_intra_neighbours() {
 
 // --- Prediction
 
-template <class Pel>
-void MbRecoder<Pel>::predict(PlaneSet set) {
+template <class Pixel>
+void MbRecoder<Pixel>::predict(PlaneSet set) {
   if (!is(kMbIntra))
     return inter_.predict(place_, picture_->parts[static_cast<size_t>(address_)], set, prediction_[set]);
   if (is(kMbI16x16)) predict_whole_intra(set);
   predict_chroma_intra(set);
 }
 
-template <class Pel>
-void MbRecoder<Pel>::predict_whole_intra(PlaneSet set) {
-  IntraEdge<Pel> edge;
+template <class Pixel>
+void MbRecoder<Pixel>::predict_whole_intra(PlaneSet set) {
+  IntraEdge<Pixel> edge;
   load_edge(target_[set].first[0], target_[set].step[0], 16, 16, around_.parts, edge);
   const int mode = (mb_->mb_type - first_whole_type_) % 4;  // Table 7-11
   residual_.predict_16x16(prediction_[set].plane[0], mode, edge, around_.parts, max_[0]);
 }
 
-template <class Pel>
-void MbRecoder<Pel>::predict_chroma_intra(PlaneSet set) {
+template <class Pixel>
+void MbRecoder<Pixel>::predict_chroma_intra(PlaneSet set) {
   for (int c = 1; c < 3; ++c) {
-    IntraEdge<Pel> edge;
+    IntraEdge<Pixel> edge;
     load_edge(target_[set].first[c], target_[set].step[1], 8, chroma_rows(), around_.parts, edge);
     residual_.predict_chroma[chroma_format_ - 1](prediction_[set].plane[c], mb_->chroma_pred_mode, edge,
                                                  around_.parts, max_[1]);
@@ -166,20 +166,21 @@ void MbRecoder<Pel>::predict_chroma_intra(PlaneSet set) {
 // --- From levels to samples
 
 // What the macroblock leaves out of its luma levels is not defined (see MbLevels).
-template <class Pel>
-void MbRecoder<Pel>::complete_levels() {
+template <class Pixel>
+void MbRecoder<Pixel>::complete_levels() {
   if ((mb_->coded_bits[0] & 1) == 0) std::memset(levels_->luma_dc, 0, sizeof(levels_->luma_dc));
   for (int q = 0; q < 4; ++q)
     if ((mb_->cbp >> q & 1) == 0) std::memset(levels_->luma + 64 * q, 0, 64 * sizeof(int16_t));
 }
 
-template <class Pel>
-void MbRecoder<Pel>::rebuild_luma(Pel* dst, const Pel* pred, const MbLevels& levels, const MbScales& scales) {
+template <class Pixel>
+void MbRecoder<Pixel>::rebuild_luma(Pixel* dst, const Pixel* pred, const MbLevels& levels,
+                                    const MbScales& scales) {
   int32_t dc[16] = {};
   bool any_dc = false;
   if (is(kMbI16x16)) {
     any_dc = any_level(levels.luma_dc, 16);
-    if (any_dc) scale_luma_dc(dc, levels.luma_dc, is(kMbField), scales.luma_dc, sizeof(Pel) > 1);
+    if (any_dc) scale_luma_dc(dc, levels.luma_dc, is(kMbField), scales.luma_dc, sizeof(Pixel) > 1);
   }
   if (is(kMbTransform8x8)) {
     for (int at = 0; at < 256; at += 128) {
@@ -200,9 +201,9 @@ void MbRecoder<Pel>::rebuild_luma(Pel* dst, const Pel* pred, const MbLevels& lev
   }
 }
 
-template <class Pel>
-void MbRecoder<Pel>::rebuild_chroma(int c, Pel* dst, const Pel* pred, const MbLevels& levels, bool any_dc,
-                                    bool any_ac, const MbScales& scales) {
+template <class Pixel>
+void MbRecoder<Pixel>::rebuild_chroma(int c, Pixel* dst, const Pixel* pred, const MbLevels& levels,
+                                      bool any_dc, bool any_ac, const MbScales& scales) {
   static constexpr int16_t kNoLevels[64] = {};
   int32_t dc[8] = {};
   if (any_dc) scale_chroma_dc(dc, levels.chroma_dc[c], chroma_format_, scales.chroma_dc[c]);
@@ -217,11 +218,11 @@ void MbRecoder<Pel>::rebuild_chroma(int c, Pel* dst, const Pel* pred, const MbLe
   }
 }
 
-template <class Pel>
+template <class Pixel>
 template <int N>
-void MbRecoder<Pel>::predict_block(PlaneSet set, int i, const Pel* recon, Pel* prediction) {
+void MbRecoder<Pixel>::predict_block(PlaneSet set, int i, const Pixel* recon, Pixel* prediction) {
   const int x = N == 4 ? block_x(i) : i % 2, y = N == 4 ? block_y(i) : i / 2;
-  IntraEdge<Pel> edge;
+  IntraEdge<Pixel> edge;
   const uint32_t available =
       load_block_edge<N>(target_[set].first[0], target_[set].step[0], around_, recon, x, y, edge);
   const int mode = mb_->intra_mode[block_index(x * N / 4, y * N / 4)];
@@ -229,32 +230,32 @@ void MbRecoder<Pel>::predict_block(PlaneSet set, int i, const Pel* recon, Pel* p
 }
 
 // I_NxN: each block is predicted from those before it.
-template <class Pel>
+template <class Pixel>
 template <int N>
-void MbRecoder<Pel>::rebuild_blocks(PlaneSet set, const MbScales& scales) {
+void MbRecoder<Pixel>::rebuild_blocks(PlaneSet set, const MbScales& scales) {
   constexpr int kSize = N * N;
-  Pel* const recon = samples_[set].plane[0];
+  Pixel* const recon = samples_[set].plane[0];
   for (int i = 0; i < 256 / kSize; ++i) {
-    alignas(64) Pel prediction[kSize];
+    alignas(64) Pixel prediction[kSize];
     predict_block<N>(set, i, recon, prediction);
     finish_block<N>(recon + block_offset<N>(i), prediction, levels_->luma + kSize * i, scales);
   }
 }
 
-template <class Pel>
+template <class Pixel>
 template <int N>
-void MbRecoder<Pel>::finish_block(Pel* dst, const Pel* prediction, const int16_t* levels,
-                                  const MbScales& scales) {
+void MbRecoder<Pixel>::finish_block(Pixel* dst, const Pixel* prediction, const int16_t* levels,
+                                    const MbScales& scales) {
   if (any_level(levels, N * N))
     return residual_.rebuild[N == 4 ? kBlock4x4 : kBlock8x8](
         dst, prediction, levels, nullptr, N == 4 ? scales.luma4x4 : scales.luma8x8, max_[0]);
   for (int y = 0; y < N; ++y) std::copy_n(prediction + N * y, N, dst + 16 * y);
 }
 
-template <class Pel>
-void MbRecoder<Pel>::rebuild_from_levels(PlaneSet set, const MbScales& scales) {
+template <class Pixel>
+void MbRecoder<Pixel>::rebuild_from_levels(PlaneSet set, const MbScales& scales) {
   predict(set);
-  MbSamples<Pel>& out = samples_[set];
+  MbSamples<Pixel>& out = samples_[set];
   if (!is(kMbINxN))
     rebuild_luma(out.plane[0], prediction_[set].plane[0], *levels_, scales);
   else if (is(kMbTransform8x8))
@@ -266,16 +267,16 @@ void MbRecoder<Pel>::rebuild_from_levels(PlaneSet set, const MbScales& scales) {
                    (mb_->coded_bits[c + 1] & 1) != 0, mb_->coded_bits[c + 1] > 1, scales);
 }
 
-template <class Pel>
-void MbRecoder<Pel>::store(PlaneSet set, const MbSamples<Pel>& samples) {
+template <class Pixel>
+void MbRecoder<Pixel>::store(PlaneSet set, const MbSamples<Pixel>& samples) {
   const Target& target = target_[set];
   pixel_.copy.strided[kWidth16](target.first[0], samples.plane[0], target.step[0], 16, 16);
   for (int c = 1; c < 3; ++c)
     pixel_.copy.strided[kWidth8](target.first[c], samples.plane[c], target.step[1], 8, chroma_rows());
 }
 
-template <class Pel>
-void MbRecoder<Pel>::rebuild(int32_t address, PlaneSet set) {
+template <class Pixel>
+void MbRecoder<Pixel>::rebuild(int32_t address, PlaneSet set) {
   begin_macroblock(address);
   if (is(kMbIPcm)) {
     place_samples();
@@ -287,9 +288,9 @@ void MbRecoder<Pel>::rebuild(int32_t address, PlaneSet set) {
 }
 
 // I_PCM
-template <class Pel>
-void MbRecoder<Pel>::place_samples() {
-  for (MbSamples<Pel>& samples : samples_) {
+template <class Pixel>
+void MbRecoder<Pixel>::place_samples() {
+  for (MbSamples<Pixel>& samples : samples_) {
     std::copy_n(levels_->luma, 256, samples.plane[0]);
     for (int c = 0; c < 2; ++c) std::copy_n(levels_->chroma[c][0], 8 * chroma_rows(), samples.plane[c + 1]);
   }
@@ -297,9 +298,9 @@ void MbRecoder<Pel>::place_samples() {
 
 // --- From samples to levels
 
-template <class Pel>
-void MbRecoder<Pel>::code_luma(const MbScales& scales) {
-  const Pel *const src = samples_[kInputPlanes].plane[0], *const pred = prediction_[kOutputPlanes].plane[0];
+template <class Pixel>
+void MbRecoder<Pixel>::code_luma(const MbScales& scales) {
+  const Pixel *const src = samples_[kInputPlanes].plane[0], *const pred = prediction_[kOutputPlanes].plane[0];
   if (is(kMbTransform8x8)) {
     for (int at = 0; at < 256; at += 128)
       residual_.transform[kLumaHalf](coefficients_ + at, src + at, pred + at);
@@ -319,10 +320,10 @@ void MbRecoder<Pel>::code_luma(const MbScales& scales) {
   rebuild_luma(trial_.plane[0], pred, trial_levels_, scales);
 }
 
-template <class Pel>
-void MbRecoder<Pel>::code_chroma(int c, const MbScales& scales) {
-  const Pel* const src = samples_[kInputPlanes].plane[c + 1];
-  const Pel* const pred = prediction_[kOutputPlanes].plane[c + 1];
+template <class Pixel>
+void MbRecoder<Pixel>::code_chroma(int c, const MbScales& scales) {
+  const Pixel* const src = samples_[kInputPlanes].plane[c + 1];
+  const Pixel* const pred = prediction_[kOutputPlanes].plane[c + 1];
   const int blocks = 4 * chroma_format_;
   for (int at = 0; at < 16 * blocks; at += 64)
     residual_.transform[kChromaQuadrant](coefficients_ + at, src + at, pred + at);
@@ -333,14 +334,14 @@ void MbRecoder<Pel>::code_chroma(int c, const MbScales& scales) {
   rebuild_chroma(c, trial_.plane[c + 1], pred, trial_levels_, true, true, scales);
 }
 
-template <class Pel>
+template <class Pixel>
 template <int N>
-void MbRecoder<Pel>::code_blocks(const MbScales& scales) {
+void MbRecoder<Pixel>::code_blocks(const MbScales& scales) {
   constexpr int kSize = N * N;
   constexpr BlockArea kArea = N == 4 ? kBlock4x4 : kBlock8x8;
-  Pel* const recon = trial_.plane[0];
+  Pixel* const recon = trial_.plane[0];
   for (int i = 0; i < 256 / kSize; ++i) {
-    alignas(64) Pel prediction[kSize];
+    alignas(64) Pixel prediction[kSize];
     predict_block<N>(kOutputPlanes, i, recon, prediction);
     int16_t* const levels = trial_levels_.luma + kSize * i;
     residual_.transform[kArea](coefficients_, samples_[kInputPlanes].plane[0] + block_offset<N>(i),
@@ -350,8 +351,8 @@ void MbRecoder<Pel>::code_blocks(const MbScales& scales) {
   }
 }
 
-template <class Pel>
-void MbRecoder<Pel>::code(const MbScales& scales) {
+template <class Pixel>
+void MbRecoder<Pixel>::code(const MbScales& scales) {
   if (!is(kMbINxN))
     code_luma(scales);
   else if (is(kMbTransform8x8))
@@ -364,9 +365,9 @@ void MbRecoder<Pel>::code(const MbScales& scales) {
 // --- Decisions
 
 // Chroma counts as much as luma.
-template <class Pel>
-uint32_t MbRecoder<Pel>::difference(const MbSamples<Pel>& output) const {
-  const MbSamples<Pel>& input = samples_[kInputPlanes];
+template <class Pixel>
+uint32_t MbRecoder<Pixel>::difference(const MbSamples<Pixel>& output) const {
+  const MbSamples<Pixel>& input = samples_[kInputPlanes];
   uint32_t sum = pixel_.sad.packed[kWidth16](output.plane[0], input.plane[0]);
   for (int c = 1; c < 3; ++c)
     sum += static_cast<uint32_t>(4 / chroma_format_) *
@@ -375,8 +376,8 @@ uint32_t MbRecoder<Pel>::difference(const MbSamples<Pel>& output) const {
 }
 
 // The sizes of all levels, with DC levels as their blocks would have them.
-template <class Pel>
-uint32_t MbRecoder<Pel>::size_of(const MbLevels& levels, const uint32_t (&coded)[3]) const {
+template <class Pixel>
+uint32_t MbRecoder<Pixel>::size_of(const MbLevels& levels, const uint32_t (&coded)[3]) const {
   uint32_t size = 0;
   if (coded[0] != 0) size += sum_of_sizes(levels.luma, 256);
   if ((coded[0] & 1) != 0) size += luma_dc_size(levels.luma_dc, is(kMbField));
@@ -389,8 +390,8 @@ uint32_t MbRecoder<Pel>::size_of(const MbLevels& levels, const uint32_t (&coded)
 
 // At the same QP, new levels must bring the output nearer to the input, or be smaller without losing much:
 // one unit of size is worth 8 of difference.
-template <class Pel>
-bool MbRecoder<Pel>::is_worth_it(uint32_t drift) const {
+template <class Pixel>
+bool MbRecoder<Pixel>::is_worth_it(uint32_t drift) const {
   const uint32_t limit = static_cast<uint32_t>(rules_.drift_allowance >> 1) + !is(kMbIntra);
   const uint32_t trial = difference(trial_);
   if (trial >= limit) return false;
@@ -401,15 +402,15 @@ bool MbRecoder<Pel>::is_worth_it(uint32_t drift) const {
   return size < old_size && trial + 8 * (size - old_size) <= drift;
 }
 
-template <class Pel>
-int MbRecoder<Pel>::allowed_qp(int qp) const {
+template <class Pixel>
+int MbRecoder<Pixel>::allowed_qp(int qp) const {
   if (!is(kMbI16x16)) return qp;
   while (qp > mb_->qp && !scales_->whole_intra_is_safe(qp)) --qp;
   return qp;
 }
 
-template <class Pel>
-bool MbRecoder<Pel>::recode(int32_t address, int new_qp) {
+template <class Pixel>
+bool MbRecoder<Pixel>::recode(int32_t address, int new_qp) {
   begin_macroblock(address);
   if (is(kMbIPcm)) {
     place_samples();

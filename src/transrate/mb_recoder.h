@@ -18,10 +18,10 @@ struct RecodeRules {
 };
 
 // Rebuilds macroblocks in both sets of planes, and finds new levels for them.
-template <class Pel>
+template <class Pixel>
 class MbRecoder {
  public:
-  MbRecoder(const PixelKernels<Pel>& pixel, const ResidualKernels<Pel>& residual, const FramePool& pool)
+  MbRecoder(const PixelKernels<Pixel>& pixel, const ResidualKernels<Pixel>& residual, const FramePool& pool)
       : pixel_(pixel), residual_(residual), pool_(pool), inter_(pixel, pool) {}
 
   void begin_picture(StreamPicture& picture);
@@ -36,7 +36,7 @@ class MbRecoder {
 
  private:
   struct Target {  // the macroblock in a set of planes
-    Pel* first[3];
+    Pixel* first[3];
     ptrdiff_t step[2];
   };
 
@@ -49,19 +49,19 @@ class MbRecoder {
   void predict_whole_intra(PlaneSet set);
   void predict_chroma_intra(PlaneSet set);
   template <int N>
-  void predict_block(PlaneSet set, int i, const Pel* recon, Pel* prediction);
+  void predict_block(PlaneSet set, int i, const Pixel* recon, Pixel* prediction);
 
   void complete_levels();
   void rebuild_from_levels(PlaneSet set, const MbScales& scales);
-  void rebuild_luma(Pel* dst, const Pel* pred, const MbLevels& levels, const MbScales& scales);
-  void rebuild_chroma(int c, Pel* dst, const Pel* pred, const MbLevels& levels, bool any_dc, bool any_ac,
+  void rebuild_luma(Pixel* dst, const Pixel* pred, const MbLevels& levels, const MbScales& scales);
+  void rebuild_chroma(int c, Pixel* dst, const Pixel* pred, const MbLevels& levels, bool any_dc, bool any_ac,
                       const MbScales& scales);
   template <int N>
   void rebuild_blocks(PlaneSet set, const MbScales& scales);
   template <int N>
-  void finish_block(Pel* dst, const Pel* prediction, const int16_t* levels, const MbScales& scales);
+  void finish_block(Pixel* dst, const Pixel* prediction, const int16_t* levels, const MbScales& scales);
   void place_samples();
-  void store(PlaneSet set, const MbSamples<Pel>& samples);
+  void store(PlaneSet set, const MbSamples<Pixel>& samples);
 
   void code(const MbScales& scales);
   void code_luma(const MbScales& scales);
@@ -69,17 +69,17 @@ class MbRecoder {
   template <int N>
   void code_blocks(const MbScales& scales);
 
-  uint32_t difference(const MbSamples<Pel>& output) const;
+  uint32_t difference(const MbSamples<Pixel>& output) const;
   uint32_t size_of(const MbLevels& levels, const uint32_t (&coded)[3]) const;
   bool is_worth_it(uint32_t drift) const;
   int allowed_qp(int qp) const;
 
   int chroma_rows() const { return 8 * chroma_format_; }
 
-  const PixelKernels<Pel>& pixel_;
-  const ResidualKernels<Pel>& residual_;
+  const PixelKernels<Pixel>& pixel_;
+  const ResidualKernels<Pixel>& residual_;
   const FramePool& pool_;
-  InterPredictor<Pel> inter_;
+  InterPredictor<Pixel> inter_;
 
   StreamPicture* picture_ = nullptr;
   const ScaleTables* scales_ = nullptr;
@@ -88,7 +88,7 @@ class MbRecoder {
   int chroma_format_ = 1;
   int max_[2] = {};           // largest luma and chroma sample
   int first_whole_type_ = 1;  // mb_type of the first I_16x16 type in the slice
-  PlaneView<Pel> planes_[kPlaneSets][3];
+  PlaneView<Pixel> planes_[kPlaneSets][3];
 
   // The macroblock at hand.
   int32_t address_ = 0;
@@ -97,11 +97,11 @@ class MbRecoder {
   MbPlace place_;
   IntraAvailability around_;
   Target target_[kPlaneSets];
-  MbSamples<Pel> prediction_[kPlaneSets];
-  MbSamples<Pel> samples_[kPlaneSets];  // as they are rebuilt
-  MbSamples<Pel> trial_;                // output samples with the levels of `trial_levels_`
+  MbSamples<Pixel> prediction_[kPlaneSets];
+  MbSamples<Pixel> samples_[kPlaneSets];  // as they are rebuilt
+  MbSamples<Pixel> trial_;                // output samples with the levels of `trial_levels_`
   MbLevels trial_levels_;
-  alignas(64) Coefficient<Pel> coefficients_[256];
+  alignas(64) Coefficient<Pixel> coefficients_[256];
 };
 
 }  // namespace h264out

@@ -66,14 +66,14 @@ class PictureRecoder::Coder {
                                BitWriter& out) = 0;
 };
 
-template <class Pel>
+template <class Pixel>
 class PictureRecoder::CoderOf final : public Coder {
  public:
   CoderOf(FramePool& pool, size_t macroblocks, CpuLevel level, std::pmr::memory_resource* memory)
       : pool_(pool),
         level_(level),
         memory_(memory),
-        recoder_(pixel_kernels<Pel>(level), residual_kernels<Pel>(level), pool),
+        recoder_(pixel_kernels<Pixel>(level), residual_kernels<Pixel>(level), pool),
         filter_(memory) {
     filter_.reserve(macroblocks, 64);
   }
@@ -96,7 +96,7 @@ class PictureRecoder::CoderOf final : public Coder {
   FramePool& pool_;
   const CpuLevel level_;
   std::pmr::unsynchronized_pool_resource memory_;  // what one picture takes, the next takes again
-  MbRecoder<Pel> recoder_;
+  MbRecoder<Pixel> recoder_;
   FilterRecords filter_;
   ScaleTables scales_;
   StreamPicture* picture_ = nullptr;
@@ -108,8 +108,8 @@ class PictureRecoder::CoderOf final : public Coder {
   alignas(64) int16_t stream_[kMbCoeffs + 64];  // levels of the macroblock at hand
 };
 
-template <class Pel>
-void PictureRecoder::CoderOf<Pel>::begin(StreamPicture& picture, const PictureTargets& targets) {
+template <class Pixel>
+void PictureRecoder::CoderOf<Pixel>::begin(StreamPicture& picture, const PictureTargets& targets) {
   picture_ = &picture;
   targets_ = targets;
   slice_bits_ = 0;
@@ -122,9 +122,9 @@ void PictureRecoder::CoderOf<Pel>::begin(StreamPicture& picture, const PictureTa
   filter_.begin_picture(picture);
 }
 
-template <class Pel>
-PictureReport PictureRecoder::CoderOf<Pel>::recode(StreamPicture& picture, const PictureTargets& targets,
-                                                   BitWriter& scratch, BitWriter& out) {
+template <class Pixel>
+PictureReport PictureRecoder::CoderOf<Pixel>::recode(StreamPicture& picture, const PictureTargets& targets,
+                                                     BitWriter& scratch, BitWriter& out) {
   begin(picture, targets);
   const int32_t macroblocks = picture.width * picture.height;
   const size_t begin_bytes = out.bytes_written();
@@ -139,13 +139,13 @@ PictureReport PictureRecoder::CoderOf<Pel>::recode(StreamPicture& picture, const
     nal_append_cabac_zero_words(out, begin_bytes + 4 * picture.slices.size() + least, 1);
   }
   for (const PlaneSet set : {kInputPlanes, kOutputPlanes})
-    if (rebuilds(set)) filter_planes<Pel>(filter_, set, pool_, level_, &memory_);
+    if (rebuilds(set)) filter_planes<Pixel>(filter_, set, pool_, level_, &memory_);
   return {slice_bits_, feedback.delta_sum()};
 }
 
-template <class Pel>
-void PictureRecoder::CoderOf<Pel>::code_slice(const StreamSlice& slice, RecodeMbFeedback& feedback,
-                                              BitWriter& scratch) {
+template <class Pixel>
+void PictureRecoder::CoderOf<Pixel>::code_slice(const StreamSlice& slice, RecodeMbFeedback& feedback,
+                                                BitWriter& scratch) {
   // Below the High profile, CAVLC has no level_prefix above 15.
   max_level_ = !has_high_syntax(*slice.seq) && !targets_.cabac ? kMaxDcLevelPrefix15 : kMaxLevel;
   scales_.build(*slice.seq, *slice.pic);
@@ -174,16 +174,16 @@ void PictureRecoder::CoderOf<Pel>::code_slice(const StreamSlice& slice, RecodeMb
   cabac_bins_ += writer.cabac_bins();
 }
 
-template <class Pel>
-void PictureRecoder::CoderOf<Pel>::note(PlaneSet set, int32_t address) {
+template <class Pixel>
+void PictureRecoder::CoderOf<Pixel>::note(PlaneSet set, int32_t address) {
   const MbInfo& mb = picture_->mbs[static_cast<size_t>(address)];
   const int qp = (mb.flags & kMbIPcm) != 0 ? 0 : mb.qp;
   filter_.note(set, address, mb, qp, {scales_.chroma_qp(0, qp), scales_.chroma_qp(1, qp)});
 }
 
 // Finds the levels of a macroblock, and what the writer needs of them.
-template <class Pel>
-void PictureRecoder::CoderOf<Pel>::code_macroblock(const StreamSlice& slice, int32_t address, int new_qp) {
+template <class Pixel>
+void PictureRecoder::CoderOf<Pixel>::code_macroblock(const StreamSlice& slice, int32_t address, int new_qp) {
   MbInfo& mb = picture_->mbs[static_cast<size_t>(address)];
   MbLevels& levels = picture_->levels[static_cast<size_t>(address)];
   const bool is_b = slice.header.slice_type == kSliceB;
@@ -206,8 +206,8 @@ void PictureRecoder::CoderOf<Pel>::code_macroblock(const StreamSlice& slice, int
 }
 
 // The pattern, type and QP that the levels ask for.
-template <class Pel>
-void PictureRecoder::CoderOf<Pel>::settle(const StreamSlice& slice, int32_t address, bool changed) {
+template <class Pixel>
+void PictureRecoder::CoderOf<Pixel>::settle(const StreamSlice& slice, int32_t address, bool changed) {
   MbInfo& mb = picture_->mbs[static_cast<size_t>(address)];
   settle_pattern(mb, slice.header.slice_type, !changed && mb.qp != running_qp_);
   if ((mb.flags & kMbDirect) != 0 && mb.cbp == 0 && may_be_skipped(*picture_, address))
@@ -244,13 +244,13 @@ PictureReport PictureRecoder::recode(StreamPicture& picture, const PictureTarget
   return coder_->recode(picture, targets, scratch, out);
 }
 
-template <class Pel>
+template <class Pixel>
 static PictureView view_of(const FramePool& pool, int32_t frame) {
   PictureView view = {};
   for (int c = 0; c < 3; ++c) {
-    const PlaneView<Pel> plane = pool.plane<Pel>(frame, kOutputPlanes, c, PictureStructure::frame);
+    const PlaneView<Pixel> plane = pool.plane<Pixel>(frame, kOutputPlanes, c, PictureStructure::frame);
     view.plane[c] = plane.first;
-    view.line_size[c] = static_cast<int32_t>(plane.stride * static_cast<ptrdiff_t>(sizeof(Pel)));
+    view.line_size[c] = static_cast<int32_t>(plane.stride * static_cast<ptrdiff_t>(sizeof(Pixel)));
   }
   return view;
 }

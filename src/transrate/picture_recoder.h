@@ -59,7 +59,7 @@ class PictureRecoder {
 
  private:
   class Coder;
-  template <class Pel>
+  template <class Pixel>
   class CoderOf;
 
   const CpuLevel level_;

@@ -16,11 +16,11 @@ bool has_one_vector(const MotionVector* vectors, int x, int y, int width, int he
 
 // A window of a plane. What lies outside repeats the outermost samples (8.4.2.2.1): then the window is
 // copied.
-template <class Pel>
+template <class Pixel>
 class Window {
  public:
   // Columns and rows from (x - before, y - before) to before (x + width + behind, y + height + behind).
-  Window(const PlaneView<Pel>& plane, int x, int y, int width, int height, int before, int behind) {
+  Window(const PlaneView<Pixel>& plane, int x, int y, int width, int height, int before, int behind) {
     const int left = x - before, top = y - before;
     const int columns = width + before + behind, rows = height + before + behind;
     if (left >= 0 && top >= 0 && left + columns <= plane.width && top + rows <= plane.height) {
@@ -29,7 +29,7 @@ class Window {
       return;
     }
     for (int j = 0; j < rows; ++j) {
-      const Pel* const row = plane.first + std::clamp(top + j, 0, plane.height - 1) * plane.stride;
+      const Pixel* const row = plane.first + std::clamp(top + j, 0, plane.height - 1) * plane.stride;
       for (int i = 0; i < columns; ++i)
         copy_[j * kStride + i] = row[std::clamp(left + i, 0, plane.width - 1)];
     }
@@ -38,37 +38,37 @@ class Window {
   }
   Window(const Window&) = delete;
 
-  const Pel* first() const { return first_; }
+  const Pixel* first() const { return first_; }
   ptrdiff_t stride() const { return stride_; }
 
  private:
   static constexpr int kStride = 24;
-  const Pel* first_;
+  const Pixel* first_;
   ptrdiff_t stride_;
-  alignas(32) Pel copy_[kStride * 22];
+  alignas(32) Pixel copy_[kStride * 22];
 };
 
-template <class Pel>
-void copy_block(Pel* dst, const Pel* src, int stride, int width, int height) {
+template <class Pixel>
+void copy_block(Pixel* dst, const Pixel* src, int stride, int width, int height) {
   for (int y = 0; y < height; ++y) std::copy_n(src + y * stride, width, dst + y * stride);
 }
 
 // Where a weight of 128 has none to balance it, the sums of 8-bit samples can exceed the kernels' 16 bits.
-template <class Pel>
-void weight_exactly(Pel* block, const Pel* second, int stride, int width, int height,
+template <class Pixel>
+void weight_exactly(Pixel* block, const Pixel* second, int stride, int width, int height,
                     const PredWeight (&w)[2], int log2_denom, int max) {
   for (int y = 0; y < height; ++y)
     for (int i = y * stride; i < y * stride + width; ++i) {
       const int sum = block[i] * w[0].weight + second[i] * w[1].weight + (1 << log2_denom);
-      block[i] = static_cast<Pel>(
+      block[i] = static_cast<Pixel>(
           std::clamp((sum >> (log2_denom + 1)) + ((w[0].offset + w[1].offset + 1) >> 1), 0, max));
     }
 }
 
 }  // namespace
 
-template <class Pel>
-void InterPredictor<Pel>::begin_slice(const StreamPicture& picture, const StreamSlice& slice) {
+template <class Pixel>
+void InterPredictor<Pixel>::begin_slice(const StreamPicture& picture, const StreamSlice& slice) {
   picture_ = &picture;
   slice_ = &slice;
   chroma_format_ = slice.seq->chroma_format_idc;
@@ -76,9 +76,9 @@ void InterPredictor<Pel>::begin_slice(const StreamPicture& picture, const Stream
   max_[1] = (1 << (slice.seq->bit_depth_chroma_minus8 + 8)) - 1;
 }
 
-template <class Pel>
-void InterPredictor<Pel>::predict(const MbPlace& place, const MbParts& parts, PlaneSet set,
-                                  MbSamples<Pel>& out) {
+template <class Pixel>
+void InterPredictor<Pixel>::predict(const MbPlace& place, const MbParts& parts, PlaneSet set,
+                                    MbSamples<Pixel>& out) {
   place_ = place;
   parts_ = &parts;
   set_ = set;
@@ -93,15 +93,15 @@ void InterPredictor<Pel>::predict(const MbPlace& place, const MbParts& parts, Pl
     for (int x = 0; x < 4; x += width) predict_area({x, y, width, height});
 }
 
-template <class Pel>
-void InterPredictor<Pel>::predict_area(const Rect& area) {
+template <class Pixel>
+void InterPredictor<Pixel>::predict_area(const Rect& area) {
   const int quadrant = area.x / 2 + area.y;
   const int ref[2] = {parts_->ref_idx[0][quadrant], parts_->ref_idx[1][quadrant]};
   for (int list = 0; list < 2; ++list) {
     if (ref[list] < 0) continue;
     const RefPicture from = slice_->refs.at(list, ref[list], place_.mbaff_field, place_.bottom);
-    PlaneView<Pel> planes[3];
-    for (int c = 0; c < 3; ++c) planes[c] = pool_.plane<Pel>(from.frame->planes, set_, c, from.structure);
+    PlaneView<Pixel> planes[3];
+    for (int c = 0; c < 3; ++c) planes[c] = pool_.plane<Pixel>(from.frame->planes, set_, c, from.structure);
     // Chroma of fields with different parity lies half a line apart (Table 8-9), in eighths of a sample.
     int shift = 0;
     if (chroma_format_ == 1 && from.structure != PictureStructure::frame)
@@ -111,9 +111,9 @@ void InterPredictor<Pel>::predict_area(const Rect& area) {
   combine(area, ref);
 }
 
-template <class Pel>
-void InterPredictor<Pel>::predict_list(const Rect& area, int list, const PlaneView<Pel> (&planes)[3],
-                                       int chroma_shift, MbSamples<Pel>& out) {
+template <class Pixel>
+void InterPredictor<Pixel>::predict_list(const Rect& area, int list, const PlaneView<Pixel> (&planes)[3],
+                                         int chroma_shift, MbSamples<Pixel>& out) {
   const auto [x, y, width, height] = area;
   const MotionVector* const vectors = parts_->mv[list];
   if (has_one_vector(vectors, x, y, width, height)) {
@@ -129,24 +129,24 @@ void InterPredictor<Pel>::predict_list(const Rect& area, int list, const PlaneVi
   predict_list({x + width - w, y + height - h, w, h}, list, planes, chroma_shift, out);
 }
 
-template <class Pel>
-void InterPredictor<Pel>::predict_luma(const Rect& block, const PlaneView<Pel>& plane, MotionVector mv,
-                                       Pel* out) {
+template <class Pixel>
+void InterPredictor<Pixel>::predict_luma(const Rect& block, const PlaneView<Pixel>& plane, MotionVector mv,
+                                         Pixel* out) {
   const int x = place_.x + 4 * block.x + (mv.x >> 2), y = place_.y + 4 * block.y + (mv.y >> 2);
   const int width = std::max(4 * block.width, 8), height = 4 * block.height;
-  const Window<Pel> from(plane, x, y, width, height, 2, 3);
-  Pel* const dst = out + 16 * 4 * block.y + 4 * block.x;
+  const Window<Pixel> from(plane, x, y, width, height, 2, 3);
+  Pixel* const dst = out + 16 * 4 * block.y + 4 * block.x;
   if (block.width > 1)
     return kernels_.predict_luma(dst, from.first(), from.stride(), width, height, mv.x & 3, mv.y & 3,
                                  max_[0]);
-  alignas(64) Pel wider[16 * 16];
+  alignas(64) Pixel wider[16 * 16];
   kernels_.predict_luma(wider, from.first(), from.stride(), width, height, mv.x & 3, mv.y & 3, max_[0]);
   copy_block(dst, wider, 16, 4, height);
 }
 
-template <class Pel>
-void InterPredictor<Pel>::predict_chroma(const Rect& block, const PlaneView<Pel>& plane, MotionVector mv,
-                                         int shift, Pel* out) {
+template <class Pixel>
+void InterPredictor<Pixel>::predict_chroma(const Rect& block, const PlaneView<Pixel>& plane, MotionVector mv,
+                                           int shift, Pixel* out) {
   // Samples of a 4x4 luma block, and vectors in eighths of a sample (8.4.1.4).
   const int rows = chroma_format_ == 1 ? 2 : 4;
   const int dx = mv.x, dy = (chroma_format_ == 1 ? mv.y : 2 * mv.y) + shift;
@@ -154,18 +154,18 @@ void InterPredictor<Pel>::predict_chroma(const Rect& block, const PlaneView<Pel>
   const int y = place_.y * rows / 4 + rows * block.y + (dy >> 3);
   const int width = 2 * block.width, height = rows * block.height;
   const int whole_width = std::max(width, 4), whole_height = std::max(height, 4);
-  const Window<Pel> from(plane, x, y, whole_width, whole_height, 0, 1);
-  Pel* const dst = out + 8 * rows * block.y + 2 * block.x;
+  const Window<Pixel> from(plane, x, y, whole_width, whole_height, 0, 1);
+  Pixel* const dst = out + 8 * rows * block.y + 2 * block.x;
   if (width == whole_width && height == whole_height)
     return kernels_.predict_chroma(dst, from.first(), from.stride(), width, height, dx & 7, dy & 7);
-  alignas(64) Pel larger[8 * 16];
+  alignas(64) Pixel larger[8 * 16];
   kernels_.predict_chroma(larger, from.first(), from.stride(), whole_width, whole_height, dx & 7, dy & 7);
   copy_block(dst, larger, 8, width, height);
 }
 
 // Clause 8.4.2.3.1, implicit mode.
-template <class Pel>
-typename InterPredictor<Pel>::Weights InterPredictor<Pel>::implicit_weights(const int ref[2]) const {
+template <class Pixel>
+typename InterPredictor<Pixel>::Weights InterPredictor<Pixel>::implicit_weights(const int ref[2]) const {
   const StreamFrame& frame = *picture_->frame;
   const bool by_fields = picture_->is_field() || place_.mbaff_field;
   const int32_t current = by_fields ? frame.poc[place_.bottom] : std::min(frame.poc[0], frame.poc[1]);
@@ -189,8 +189,9 @@ typename InterPredictor<Pel>::Weights InterPredictor<Pel>::implicit_weights(cons
   return {{{64 - second, 0}, {second, 0}}, 5, second != 32};
 }
 
-template <class Pel>
-typename InterPredictor<Pel>::Weights InterPredictor<Pel>::weights_of(const int ref[2], int component) const {
+template <class Pixel>
+typename InterPredictor<Pixel>::Weights InterPredictor<Pixel>::weights_of(const int ref[2],
+                                                                          int component) const {
   const bool both = ref[0] >= 0 && ref[1] >= 0;
   const SliceHeaderFields& header = slice_->header;
   const PicParams& pic = *slice_->pic;
@@ -210,8 +211,8 @@ typename InterPredictor<Pel>::Weights InterPredictor<Pel>::weights_of(const int 
   return weights;
 }
 
-template <class Pel>
-void InterPredictor<Pel>::combine(const Rect& area, const int ref[2]) {
+template <class Pixel>
+void InterPredictor<Pixel>::combine(const Rect& area, const int ref[2]) {
   const bool both = ref[0] >= 0 && ref[1] >= 0;
   for (int c = 0; c < 3; ++c) {
     const Weights weights = weights_of(ref, c);
@@ -220,8 +221,8 @@ void InterPredictor<Pel>::combine(const Rect& area, const int ref[2]) {
     const int columns = c == 0 ? 4 : 2, rows = c != 0 && chroma_format_ == 1 ? 2 : 4;
     const int width = columns * area.width, height = rows * area.height;
     const int at = stride * rows * area.y + columns * area.x;
-    Pel* const out = out_->plane[c] + at;
-    const Pel* const second = second_.plane[c] + at;
+    Pixel* const out = out_->plane[c] + at;
+    const Pixel* const second = second_.plane[c] + at;
     const int size = width >> 3;
     if (!weights.used)
       kernels_.copy.average[size](out, out, second, stride, stride, height);

@@ -9,9 +9,9 @@
 namespace h264out {
 
 // Samples of a macroblock: luma with rows of 16, chroma with rows of 8.
-template <class Pel>
+template <class Pixel>
 struct MbSamples {
-  alignas(64) Pel plane[3][256];
+  alignas(64) Pixel plane[3][256];
 };
 
 // Where a macroblock lies in its picture, or in a field of an MBAFF frame.
@@ -22,13 +22,14 @@ struct MbPlace {
 };
 
 // Inter prediction of whole macroblocks (clause 8.4.2), from either set of planes.
-template <class Pel>
+template <class Pixel>
 class InterPredictor {
  public:
-  InterPredictor(const PixelKernels<Pel>& kernels, const FramePool& pool) : kernels_(kernels), pool_(pool) {}
+  InterPredictor(const PixelKernels<Pixel>& kernels, const FramePool& pool)
+      : kernels_(kernels), pool_(pool) {}
 
   void begin_slice(const StreamPicture& picture, const StreamSlice& slice);
-  void predict(const MbPlace& place, const MbParts& parts, PlaneSet set, MbSamples<Pel>& out);
+  void predict(const MbPlace& place, const MbParts& parts, PlaneSet set, MbSamples<Pixel>& out);
 
  private:
   struct Rect {  // in 4x4 blocks
@@ -41,15 +42,16 @@ class InterPredictor {
   };
 
   void predict_area(const Rect& area);
-  void predict_list(const Rect& area, int list, const PlaneView<Pel> (&planes)[3], int chroma_shift,
-                    MbSamples<Pel>& out);
-  void predict_luma(const Rect& block, const PlaneView<Pel>& plane, MotionVector mv, Pel* out);
-  void predict_chroma(const Rect& block, const PlaneView<Pel>& plane, MotionVector mv, int shift, Pel* out);
+  void predict_list(const Rect& area, int list, const PlaneView<Pixel> (&planes)[3], int chroma_shift,
+                    MbSamples<Pixel>& out);
+  void predict_luma(const Rect& block, const PlaneView<Pixel>& plane, MotionVector mv, Pixel* out);
+  void predict_chroma(const Rect& block, const PlaneView<Pixel>& plane, MotionVector mv, int shift,
+                      Pixel* out);
   void combine(const Rect& area, const int ref[2]);
   Weights weights_of(const int ref[2], int component) const;
   Weights implicit_weights(const int ref[2]) const;
 
-  const PixelKernels<Pel>& kernels_;
+  const PixelKernels<Pixel>& kernels_;
   const FramePool& pool_;
   const StreamPicture* picture_ = nullptr;
   const StreamSlice* slice_ = nullptr;
@@ -60,8 +62,8 @@ class InterPredictor {
   MbPlace place_;
   const MbParts* parts_ = nullptr;
   PlaneSet set_ = kInputPlanes;
-  MbSamples<Pel>* out_ = nullptr;
-  MbSamples<Pel> second_;  // list 1, where both are used
+  MbSamples<Pixel>* out_ = nullptr;
+  MbSamples<Pixel> second_;  // list 1, where both are used
 };
 
 }  // namespace h264out

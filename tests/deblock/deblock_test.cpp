@@ -49,10 +49,10 @@ Line filtered(const Line& s, bool chroma, bool strong, int alpha, int beta, int 
 }
 
 // Clause 8.7, one line across an edge after another.
-template <class Pel>
+template <class Pixel>
 class SlowFilter {
  public:
-  explicit SlowFilter(RandomPicture<Pel>& picture) : picture_(picture), kind_(picture.kind) {}
+  explicit SlowFilter(RandomPicture<Pixel>& picture) : picture_(picture), kind_(picture.kind) {}
 
   void run() {
     for (int address = 0; address < kind_.columns * kind_.rows; ++address)
@@ -116,12 +116,13 @@ class SlowFilter {
     const int a = std::clamp(qp + picture_.slices[slice].alpha_offset, 0, 51);
     const int b = std::clamp(qp + picture_.slices[slice].beta_offset, 0, 51);
     const int scale = 1 << (kind_.depth[c != 0] - 8);
-    const auto at = [&](int i) -> Pel& { return picture_.sample(c, x + i * dx, y + i * dy); };
+    const auto at = [&](int i) -> Pixel& { return picture_.sample(c, x + i * dx, y + i * dy); };
     Line line;
     for (int i = 0; i < 4; ++i) line.p[i] = at(-1 - i), line.q[i] = at(i);
     line = filtered(line, c != 0, bs == 4, h264::kDeblockAlpha[a] * scale, h264::kDeblockBeta[b] * scale,
                     bs == 4 ? 0 : h264::kDeblockTc0[a][bs - 1] * scale, 256 * scale - 1);
-    for (int i = 0; i < 4; ++i) at(-1 - i) = static_cast<Pel>(line.p[i]), at(i) = static_cast<Pel>(line.q[i]);
+    for (int i = 0; i < 4; ++i)
+      at(-1 - i) = static_cast<Pixel>(line.p[i]), at(i) = static_cast<Pixel>(line.q[i]);
   }
 
   // Clause 8.7.2.1.
@@ -156,16 +157,16 @@ class SlowFilter {
     return all;
   }
 
-  RandomPicture<Pel>& picture_;
+  RandomPicture<Pixel>& picture_;
   const PictureKind& kind_;
 };
 
-template <class Pel>
+template <class Pixel>
 void expect_filtered(const PictureKind& kind, uint32_t seed, SharedThreadPool& pool) {
-  RandomPicture<Pel> expected(kind, seed);
+  RandomPicture<Pixel> expected(kind, seed);
   SlowFilter(expected).run();
   for (int level = 0; level <= static_cast<int>(cpu_level(0)); ++level) {
-    RandomPicture<Pel> picture(kind, seed);
+    RandomPicture<Pixel> picture(kind, seed);
     ASSERT_NE(picture.samples[0], expected.samples[0]);
     dbf_picture(picture.job(), pool, static_cast<CpuLevel>(level), std::pmr::get_default_resource());
     for (int c = 0; c < picture.planes(); ++c)

@@ -20,7 +20,7 @@ struct PictureKind {
 };
 
 // A reconstructed B picture in three slices, with macroblocks of every kind, ready for the loop filter.
-template <class Pel>
+template <class Pixel>
 class RandomPicture {
  public:
   static constexpr int kMargin = 16;
@@ -57,7 +57,7 @@ class RandomPicture {
   int mb_width(int c) const { return c == 0 || kind.chroma_format == 3 ? 16 : 8; }
   int mb_height(int c) const { return c == 0 || kind.chroma_format != 1 ? 16 : 8; }
   // In lines of the frame.
-  Pel& sample(int c, int x, int y) { return origin(c)[y * geometry(c).stride + x]; }
+  Pixel& sample(int c, int x, int y) { return origin(c)[y * geometry(c).stride + x]; }
 
   const PictureKind kind;
   EncPicture picture;
@@ -65,12 +65,12 @@ class RandomPicture {
   std::vector<MbInfo> mbs;
   std::vector<MbMotion> motion;
   std::vector<MbFilterInfo> filter;
-  std::vector<Pel> samples[3];
+  std::vector<Pixel> samples[3];
 
  private:
   int between(int low, int high) { return low + static_cast<int>(random_() % (high - low + 1)); }
   PlaneGeometry& geometry(int c) { return c == 0 ? params_->luma : params_->chroma; }
-  Pel* origin(int c) {
+  Pixel* origin(int c) {
     return c < planes() ? samples[c].data() + 2 * kMargin * geometry(c).stride + kMargin : nullptr;
   }
 
@@ -84,8 +84,8 @@ class RandomPicture {
     samples[c].resize(plane.stride * (plane.aligned_height + 4 * kMargin));
     const int max = (1 << kind.depth[c != 0]) - 1, base = between(0, 2) * max / 2,
               spread = between(2, max / 16);
-    for (Pel& sample : samples[c])
-      sample = static_cast<Pel>(std::clamp(base + between(-spread, spread), 0, max));
+    for (Pixel& sample : samples[c])
+      sample = static_cast<Pixel>(std::clamp(base + between(-spread, spread), 0, max));
   }
 
   void add_macroblock(int address) {

@@ -1,11 +1,11 @@
 # How the folders below src/ become targets. A new file needs no entry anywhere:
-#   src/<room>/**/*.cpp        the static library room_<room>
-#   src/<room>/**/*_level.cpp  compiled once per processor level, with H264OUT_LEVEL
-#                              naming the level's namespace; linking the library fails
-#                              where two levels define the same symbol
-#   tests/<room>/*.cpp, *.c    the GoogleTest program <room>_tests, if H264OUT_TESTS is on
-#   tests/<room>/modules/*.c   each a module that those tests load
-#   bench/<room>/*.cpp         the Google Benchmark program <room>_bench; *_level.cpp as in src/
+#   src/<module>/**/*.cpp        the static library module_<module>
+#   src/<module>/**/*_level.cpp  compiled once per processor level, with H264OUT_LEVEL naming the
+#                                level's namespace; linking the library fails where two levels
+#                                define the same symbol
+#   tests/<module>/*.cpp, *.c    the GoogleTest program <module>_tests, if H264OUT_TESTS is on
+#   tests/<module>/modules/*.c   each a shared object that those tests load
+#   bench/<module>/*.cpp         the Google Benchmark program <module>_bench; *_level.cpp as in src/
 
 set(H264OUT_LEVELS plain sse2 ssse3 sse41 avx avx2)
 set(H264OUT_FLAGS_plain -O2 -fno-tree-vectorize -fno-tree-slp-vectorize)
@@ -17,16 +17,16 @@ set(H264OUT_FLAGS_avx2 -O3 -mavx2)
 # A short loop across two cache lines takes a third longer, so its speed would depend on what is linked before it.
 set(H264OUT_FLAGS_all_levels -falign-functions=64 -falign-loops=32)
 
-set(H264OUT_LOWER_ROOMS "")
+set(H264OUT_LOWER_MODULES "")
 
-function(h264out_floor)
-  foreach(room ${ARGN})
-    h264out_room(${room})
+function(h264out_layer)
+  foreach(module ${ARGN})
+    h264out_module(${module})
   endforeach()
-  foreach(room ${ARGN})
-    list(APPEND H264OUT_LOWER_ROOMS room_${room})
+  foreach(module ${ARGN})
+    list(APPEND H264OUT_LOWER_MODULES module_${module})
   endforeach()
-  set(H264OUT_LOWER_ROOMS ${H264OUT_LOWER_ROOMS} PARENT_SCOPE)
+  set(H264OUT_LOWER_MODULES ${H264OUT_LOWER_MODULES} PARENT_SCOPE)
 endfunction()
 
 # Adds the sources to the target once for each processor level.
@@ -44,64 +44,64 @@ function(h264out_per_level target sources includes libraries)
   endforeach()
 endfunction()
 
-function(h264out_room room)
-  set(dir ${PROJECT_SOURCE_DIR}/src/${room})
+function(h264out_module module)
+  set(dir ${PROJECT_SOURCE_DIR}/src/${module})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${dir}/*.cpp)
   set(level_sources ${sources})
   list(FILTER level_sources INCLUDE REGEX "_level\\.cpp$")
   list(FILTER sources EXCLUDE REGEX "_level\\.cpp$")
 
-  # The include path of a room holds a link to itself and those of the floors below,
-  # so an include of a higher floor does not compile.
-  set(view ${PROJECT_BINARY_DIR}/rooms/${room})
+  # The include path of a module holds a link to itself and those of the layers below,
+  # so an include of a higher layer does not compile.
+  set(view ${PROJECT_BINARY_DIR}/modules/${module})
   file(MAKE_DIRECTORY ${view})
-  file(CREATE_LINK ${dir} ${view}/${room} SYMBOLIC)
+  file(CREATE_LINK ${dir} ${view}/${module} SYMBOLIC)
   set(includes ${view} ${PROJECT_SOURCE_DIR}/include)
 
   if(sources OR level_sources)
-    add_library(room_${room} STATIC ${sources})
+    add_library(module_${module} STATIC ${sources})
     set(kind PUBLIC)
-    h264out_per_level(room_${room} "${level_sources}" "${includes}" "${H264OUT_LOWER_ROOMS}")
+    h264out_per_level(module_${module} "${level_sources}" "${includes}" "${H264OUT_LOWER_MODULES}")
     if(level_sources)
-      set_property(GLOBAL APPEND PROPERTY H264OUT_ROOMS_WITH_LEVELS room_${room})
+      set_property(GLOBAL APPEND PROPERTY H264OUT_MODULES_WITH_LEVELS module_${module})
     endif()
-    set_target_properties(room_${room} PROPERTIES LINKER_LANGUAGE CXX)
+    set_target_properties(module_${module} PROPERTIES LINKER_LANGUAGE CXX)
   else()
-    add_library(room_${room} INTERFACE)
+    add_library(module_${module} INTERFACE)
     set(kind INTERFACE)
   endif()
-  target_include_directories(room_${room} ${kind} ${includes})
-  target_link_libraries(room_${room} ${kind} ${H264OUT_LOWER_ROOMS} Threads::Threads ${CMAKE_DL_LIBS})
+  target_include_directories(module_${module} ${kind} ${includes})
+  target_link_libraries(module_${module} ${kind} ${H264OUT_LOWER_MODULES} Threads::Threads ${CMAKE_DL_LIBS})
 
-  file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${room}/*.c ${PROJECT_SOURCE_DIR}/tests/${room}/*.cpp)
+  file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${module}/*.c ${PROJECT_SOURCE_DIR}/tests/${module}/*.cpp)
   if(tests AND H264OUT_TESTS)
-    add_executable(${room}_tests ${tests})
-    target_link_libraries(${room}_tests PRIVATE room_${room} GTest::gtest GTest::gtest_main)
-    target_include_directories(${room}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_compile_definitions(${room}_tests PRIVATE TEST_DATA_DIR="${PROJECT_SOURCE_DIR}/tests/${room}")
-    gtest_discover_tests(${room}_tests TEST_PREFIX "${room}/" DISCOVERY_MODE PRE_TEST
-                         DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300 LABELS ${room})
-    # Modules for the library to load, beside the tests.
-    file(GLOB modules CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${room}/modules/*.c)
-    foreach(module ${modules})
-      cmake_path(GET module STEM name)
-      add_library(${name} MODULE ${module})
+    add_executable(${module}_tests ${tests})
+    target_link_libraries(${module}_tests PRIVATE module_${module} GTest::gtest GTest::gtest_main)
+    target_include_directories(${module}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_compile_definitions(${module}_tests PRIVATE TEST_DATA_DIR="${PROJECT_SOURCE_DIR}/tests/${module}")
+    gtest_discover_tests(${module}_tests TEST_PREFIX "${module}/" DISCOVERY_MODE PRE_TEST
+                         DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300 LABELS ${module})
+    # Shared objects for the library to load, beside the tests.
+    file(GLOB plugins CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${module}/modules/*.c)
+    foreach(plugin ${plugins})
+      cmake_path(GET plugin STEM name)
+      add_library(${name} MODULE ${plugin})
       set_target_properties(${name} PROPERTIES PREFIX "")
       target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/include)
-      add_dependencies(${room}_tests ${name})
+      add_dependencies(${module}_tests ${name})
     endforeach()
   endif()
 
-  file(GLOB benches CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/${room}/*.cpp)
+  file(GLOB benches CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/${module}/*.cpp)
   if(benches AND H264OUT_BENCH)
     find_package(benchmark REQUIRED)
     set(level_benches ${benches})
     list(FILTER level_benches INCLUDE REGEX "_level\\.cpp$")
     list(FILTER benches EXCLUDE REGEX "_level\\.cpp$")
-    add_executable(${room}_bench ${benches})
-    h264out_per_level(${room}_bench "${level_benches}" "" "room_${room}")
-    target_include_directories(${room}_bench PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_link_libraries(${room}_bench PRIVATE room_${room} benchmark::benchmark benchmark::benchmark_main)
+    add_executable(${module}_bench ${benches})
+    h264out_per_level(${module}_bench "${level_benches}" "" "module_${module}")
+    target_include_directories(${module}_bench PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_link_libraries(${module}_bench PRIVATE module_${module} benchmark::benchmark benchmark::benchmark_main)
   endif()
 endfunction()
 
@@ -114,10 +114,10 @@ endfunction()
 
 # Lists the object files of every processor level, for cmake/check_levels.cmake.
 function(h264out_list_level_objects file)
-  get_property(rooms GLOBAL PROPERTY H264OUT_ROOMS_WITH_LEVELS)
+  get_property(modules GLOBAL PROPERTY H264OUT_MODULES_WITH_LEVELS)
   set(lists "")
   foreach(level ${H264OUT_LEVELS})
-    list(TRANSFORM rooms REPLACE "(.+)" "$<TARGET_OBJECTS:\\1_${level}>" OUTPUT_VARIABLE objects)
+    list(TRANSFORM modules REPLACE "(.+)" "$<TARGET_OBJECTS:\\1_${level}>" OUTPUT_VARIABLE objects)
     string(APPEND lists "set(objects_${level} \"${objects}\")\n")
   endforeach()
   file(GENERATE OUTPUT ${file} CONTENT "set(levels ${H264OUT_LEVELS})\n${lists}")
@@ -134,7 +134,7 @@ function(h264out_library)
   add_custom_command(TARGET h264out PRE_LINK VERBATIM
                      COMMAND ${CMAKE_COMMAND} -DNM=${CMAKE_NM} -DOBJECTS=${level_objects}
                              -P ${PROJECT_SOURCE_DIR}/cmake/check_levels.cmake)
-  target_link_libraries(h264out PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,room_api>)
+  target_link_libraries(h264out PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,module_api>)
   target_include_directories(h264out INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
   target_link_options(h264out PRIVATE -Wl,--version-script=${map})
   set_target_properties(h264out PROPERTIES LINK_DEPENDS ${map} VERSION ${PROJECT_VERSION}
@@ -195,7 +195,7 @@ function(h264out_stream_reader)
   add_library(stream_reader STATIC ${dir}/stream/reader/parsed_stream.cpp ${dir}/bitstream/header_parser.cpp
                                    ${dir}/bitstream/slice_parser.cpp)
   target_include_directories(stream_reader PUBLIC ${dir})
-  target_link_libraries(stream_reader PUBLIC room_bitstream)
+  target_link_libraries(stream_reader PUBLIC module_bitstream)
   foreach(program ${ARGN})
     target_link_libraries(${program} PRIVATE stream_reader)
   endforeach()
@@ -206,7 +206,7 @@ function(h264out_random_streams)
   set(dir ${PROJECT_SOURCE_DIR}/tests)
   add_library(random_streams STATIC ${dir}/bitstream/random_slice.cpp ${dir}/bitstream/random_stream.cpp)
   target_include_directories(random_streams PUBLIC ${dir})
-  target_link_libraries(random_streams PUBLIC room_bitstream)
+  target_link_libraries(random_streams PUBLIC module_bitstream)
   foreach(program ${ARGN})
     target_link_libraries(${program} PRIVATE random_streams)
   endforeach()
