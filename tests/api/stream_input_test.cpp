@@ -323,12 +323,13 @@ TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
   std::ranges::search(units[kLost], kSlice)[3] = 0x42;  // a data partition
 
   for (uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
+    FrameTimeStamp stamp = {0, {}, H264OUT_TIME_27MHZ};  // later frames without one use it, too
     Session session(quick_settings());
     std::vector<int64_t> expected, times;
     for (size_t i = 0; i < units.size(); ++i) {
       ExternalData piece = {H264OUT_EXTERNAL_STREAM, mode, static_cast<uint32_t>(units[i].size()),
                             units[i].data(), nullptr};
-      FrameTimeStamp stamp = {static_cast<int64_t>(i), {}, H264OUT_TIME_27MHZ};
+      stamp.time = static_cast<int64_t>(i);
       void* const records[] = {&stamp, &piece};
       const bool good =
           h264OutVideoPutFrame(session.encoder(), nullptr, 0, 0, 0, 0,
@@ -337,8 +338,8 @@ TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
       if (i != kLost && good) expected.push_back(stamp.time);
     }
     EXPECT_TRUE(session.flush());
-    for (const auto& stamp : session.stream.all<FrameTimeStamp>(H264OUT_MESSAGE_HOST_DATA))
-      times.push_back(stamp.time);
+    for (const auto& delivered : session.stream.all<FrameTimeStamp>(H264OUT_MESSAGE_HOST_DATA))
+      times.push_back(delivered.time);
     EXPECT_EQ(times, expected);
 
     // Behind a flush, the stream may go on anywhere.
