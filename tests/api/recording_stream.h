@@ -3,8 +3,20 @@
 #include <h264out/byte_stream.h>
 #include <h264out/messages.h>
 
+#include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <vector>
+
+// Where the pattern begins, or the end. clang 14 does not compile std::ranges::search.
+template <class Bytes, class Pattern>
+auto find_bytes(Bytes& bytes, const Pattern& pattern) {
+  return std::search(std::begin(bytes), std::end(bytes), std::begin(pattern), std::end(pattern));
+}
+template <class Bytes, class Pattern>
+bool contains_bytes(const Bytes& bytes, const Pattern& pattern) {
+  return find_bytes(bytes, pattern) != std::end(bytes);
+}
 
 // A host's stream that keeps what it gets.
 struct RecordingStream : ByteStream {

@@ -77,8 +77,8 @@ TEST(RunTimeChanges, HoldAlthoughNewerOnesFollow) {
   session.done();
   const std::vector<std::vector<uint8_t>> units = session.stream.access_units();
   ASSERT_EQ(units.size(), 300u);
-  EXPECT_TRUE(std::ranges::search(units[0], sets).empty());
-  EXPECT_FALSE(std::ranges::search(units[50], sets).empty());
+  EXPECT_FALSE(contains_bytes(units[0], sets));
+  EXPECT_TRUE(contains_bytes(units[50], sets));
   const auto bytes = [&](int first) {
     return std::accumulate(units.begin() + first, units.begin() + first + 60, size_t{0},
                            [](size_t sum, const auto& unit) { return sum + unit.size(); });

@@ -122,7 +122,7 @@ TEST(CodedStreams, PassThroughUnitByUnit) {
   EXPECT_NE(h264OutVideoChkSettings(silent_host, &settings, H264OUT_CHECK_ADJUST, nullptr), H264OUT_ERROR);
   const Clip clip(1, settings);
   constexpr uint8_t kFiller[] = {0, 0, 1, 12, 0xFF};
-  ASSERT_FALSE(std::ranges::search(clip.bytes, kFiller).empty());
+  ASSERT_TRUE(contains_bytes(clip.bytes, kFiller));
   for (size_t piece_size : {SIZE_MAX, size_t{1}, size_t{777}}) {
     Session session(quick_settings());
     EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_PASS, piece_size));
@@ -225,9 +225,7 @@ TEST(CodedStreams, GiveTheirUserDataToFrames) {
   EXPECT_TRUE(session.done());
   const std::vector<Bytes> coded = session.stream.access_units();
   ASSERT_EQ(coded.size(), 4u);
-  const auto holds = [&](size_t unit, const Bytes& bytes) {
-    return !std::ranges::search(coded[unit], bytes).empty();
-  };
+  const auto holds = [&](size_t unit, const Bytes& bytes) { return contains_bytes(coded[unit], bytes); };
   for (size_t i = 0; i < 4; ++i) {
     for (const Bytes& message : data[i]) EXPECT_EQ(holds(i, message), i != 1) << i;
     EXPECT_FALSE(holds(i, other)) << i;
@@ -320,7 +318,7 @@ TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
   std::vector<Bytes> units = source.stream.access_units();
   constexpr size_t kLost = 2;
   constexpr uint8_t kSlice[] = {0, 0, 1, 0x41};
-  std::ranges::search(units[kLost], kSlice)[3] = 0x42;  // a data partition
+  find_bytes(units[kLost], kSlice)[3] = 0x42;  // a data partition
 
   for (uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
     FrameTimeStamp stamp = {0, {}, H264OUT_TIME_27MHZ};  // later frames without one use it, too
