@@ -1,6 +1,7 @@
 #include "remarks.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <vector>
 
 #include "console.h"
@@ -21,9 +22,11 @@ std::vector<Wish> wishes(const Options& options, const VideoFormat& format, cons
   const auto add = [&](const std::string& words, const std::string& field) {
     all.push_back({words, field, values_of(settings, field)});
   };
+  const bool sets_structure = std::ranges::any_of(
+      options.fields, [](const std::string& field) { return field.starts_with("interlace_mode="); });
   if (options.structure && *options.structure >= 0)
     all.push_back({"--structure", "interlace_mode", std::to_string(*options.structure)});
-  else if (format.field_order != FieldOrder::kProgressive)
+  else if (format.field_order != FieldOrder::kProgressive && !sets_structure)
     all.push_back(
         {"interlaced input", "interlace_mode", std::to_string(std::max(settings.interlace_mode, 1))});
   if (format.field_order == FieldOrder::kBottomFirst) add("field order of the input", "field_order");
@@ -33,6 +36,17 @@ std::vector<Wish> wishes(const Options& options, const VideoFormat& format, cons
   return all;
 }
 
+// Whether the wish is followed: an automatic level becomes a real one, and buffer models round rates and
+// sizes.
+bool is_followed(const Wish& wish, const std::string& values) {
+  if (values == wish.values) return true;
+  if (wish.field == "level_id") return wish.values == std::to_string(H264OUT_LEVEL_AUTO);
+  constexpr long kLargeNumber = 100000, kRounding = 1000;  // of one in a thousand
+  const long wanted = std::strtol(wish.values.c_str(), nullptr, 10);
+  const long given = std::strtol(values.c_str(), nullptr, 10);
+  return wanted >= kLargeNumber && std::labs(wanted - given) <= wanted / kRounding;
+}
+
 // Nobody gets anything else than they have asked for without a word.
 void tell_changes(const std::vector<Wish>& wishes, EncoderSettings checked, const std::string& type) {
   checked.video_full_range = checked.convert_pixel_range == 2 || checked.convert_pixel_range == 4;
@@ -40,10 +54,12 @@ void tell_changes(const std::vector<Wish>& wishes, EncoderSettings checked, cons
     const std::string values = values_of(checked, wish.field);
     if (wish.field == "bit_rate" && checked.bit_rate_mode == H264OUT_RATE_INTRA)
       say("h264enc: " + wish.words + ": the pictures of " + type + " have a fixed size");
-    else if (values != wish.values && wish.field == "video_full_range")
+    else if (is_followed(wish, values))
+      continue;
+    else if (wish.field == "video_full_range")
       say("h264enc: " + wish.words + ": this follows from convert_pixel_range, which has the value " +
           values_of(checked, "convert_pixel_range"));
-    else if (values != wish.values)
+    else
       say("h264enc: " + wish.words + ": " + type + " has " + wish.field + "=" + values + ", not " +
           wish.values);
   }

@@ -116,7 +116,8 @@ typedef struct EncoderSettings {
 
   int32_t sar_width; /* sample aspect ratio, -1: derive it from pic_ar_x and pic_ar_y */
   int32_t sar_height;
-  /* of the VUI: 1 PAL, 2 NTSC, 5 unspecified; -1: choose by frame rate and height */
+  /* of the VUI: 0 component, 1 PAL, 2 NTSC, 3 SECAM, 4 MAC, 5 unspecified; -1: choose by frame rate
+     and height */
   int32_t video_format;
   /* Follows from convert_pixel_range: what a host writes here has no effect. */
   int32_t video_full_range;
@@ -148,7 +149,7 @@ typedef struct EncoderSettings {
   uint8_t reserved_5[1520];
 
   int32_t video_type;          /* whose rules hold: see video_types.h */
-  int32_t video_pulldown_flag; /* 0: none; 1, 2: 3:2 from 24 frames, starting with two or three fields;
+  int32_t video_pulldown_flag; /* 0, 3: none; 1, 2: 3:2 from 24 frames, starting with two or three fields;
                                   4, 5: frames doubled and tripled in turn; 6: as each frame says;
                                   7: doubled; 8: tripled */
   uint8_t reserved_6[120];
@@ -304,7 +305,7 @@ typedef struct EncoderSettings {
   int32_t alpha_transparent_value;
   uint8_t reserved_20[400];
 
-  int32_t use_scaling_matrix;
+  int32_t use_scaling_matrix;      /* 1: quantise with the lists below; else all weights are 16 */
   int32_t scaling_list_present[8]; /* which of the eight lists below count, in their order */
 
   /* Weights of the transform coefficients, row by row. A list that begins with 0 stands for the

@@ -156,6 +156,18 @@ std::span<const uint8_t> part_of(const EncPicture& picture) {
   return picture.is(kPicFirstField) ? data.first(end) : data.subspan(end);
 }
 
+// What may stand behind the slices without belonging to the picture: the end of a sequence or stream, filler.
+bool may_end_access_unit(const Unit& unit) {
+  return unit.type() >= kNalEndOfSequence && unit.type() <= kNalFiller;
+}
+
+// The id keeps its length in the slice header, and ue(v) has five bits for 3 to 6. Consecutive IDR pictures
+// have different ids (7.4.3): another id becomes one of the same parity, which the pictures around it don't
+// have.
+uint32_t id_of_five_bits(uint32_t idr_pic_id) {
+  return idr_pic_id >= 3 && idr_pic_id <= 6 ? idr_pic_id : 4 + idr_pic_id % 2;
+}
+
 }  // namespace
 
 const char* find_unusable(std::span<const uint8_t> data, const CodingParams& params,
@@ -167,10 +179,12 @@ const char* find_unusable(std::span<const uint8_t> data, const CodingParams& par
   GivenUnitHeaders headers(params, memory);
   const int expected = params.seq.field_pic_coding ? 2 : 1;
   int pictures = 0, messages = 0;
-  bool first = true, in_slices = false;
+  bool first = true, in_slices = false, has_sps = false, has_pps = false;
   Unit unit;
   while (next_unit(data, unit)) {
     if (unit.header >= unit.bytes.size()) return "a NAL unit is empty";
+    has_sps |= unit.type() == kNalSps;
+    has_pps |= unit.type() == kNalPps;
     if (unit.is_slice()) {
       pictures += !in_slices;
     } else if (unit.type() == kNalSei) {
@@ -181,13 +195,14 @@ const char* find_unusable(std::span<const uint8_t> data, const CodingParams& par
       messages = 0;
     } else if (unit.type() == kNalSlice) {
       return "not all of its slices are those of an IDR picture";
-    } else if (in_slices) {
+    } else if (in_slices && !may_end_access_unit(unit)) {
       return "other NAL units follow its slices";
     }
     if (const char* reason = headers.take(unit.bytes.subspan(unit.header))) return reason;
     in_slices = unit.is_slice();
     first = false;
   }
+  if (has_sps && !has_pps) return "it has no picture parameter set beside that of the sequence";
   if (pictures == expected) return nullptr;
   return expected == 2 ? "it doesn't hold two fields" : "it doesn't hold one picture";
 }
@@ -201,9 +216,11 @@ PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out
   std::span<const uint8_t> data = part_of(picture);
   Unit unit;
   PictureHeaders headers;
-  bool first = true, first_message = true;
+  bool first = true, first_message = true, after_slices = false;
   while (next_unit(data, unit)) {
     if (unit.type() == kNalAccessUnitDelimiter) continue;
+    if (after_slices && may_end_access_unit(unit)) continue;  // the sequence goes on, and padding is our own
+    after_slices = unit.is_slice();
     const bool is_set = unit.type() == kNalSps || unit.type() == kNalPps || unit.type() == kNalFiller;
     if (first && needs_sets && unit.type() != kNalSps) {
       headers.pps_begin = write_parameter_sets(picture, out, begin, memory) - begin;
@@ -219,9 +236,8 @@ PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out
     const std::span<uint8_t> payload = std::span(bytes).subspan(unit.header + 1);
     if (unit.type() == kNalSei && std::exchange(first_message, false)) set_time_code(payload, picture);
     if (unit.is_slice()) {
-      // ue(v) of 3 to 5 has five bits.
       const size_t position = idr_pic_id_position(payload, *picture.params);
-      if (position != 0) bits_overwrite(payload, position, picture.idr_pic_id + 1, 5);
+      if (position != 0) bits_overwrite(payload, position, id_of_five_bits(picture.idr_pic_id) + 1, 5);
     }
     bits_put_bytes(out, bytes);
   }

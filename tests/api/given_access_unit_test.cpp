@@ -175,11 +175,16 @@ TEST(GivenAccessUnits, MustFitIntoTheStream) {
   Bytes two = own;
   two.insert(two.end(), own.begin(), own.end());
 
+  // Filler and the end of the sequence may stand behind the picture.
+  Bytes ended = own;
+  ended.insert(ended.end(), {0, 0, 0, 1, 12, 0xFF, 0xFF, 0x80, 0, 0, 0, 1, 10});
+
   const struct {
     const char* reason;  // null: the unit is accepted
     Bytes unit;
   } cases[] = {
       {nullptr, own},
+      {nullptr, ended},
       {nullptr, without(own, {7, 8, 9, 12})},
       {nullptr, without(own, {6})},
       {nullptr, first_unit(settings_of(H264OUT_TYPE_P2_INTRA_200))},
@@ -192,6 +197,7 @@ TEST(GivenAccessUnits, MustFitIntoTheStream) {
       {"start code", {0, 0, 1, 0x65}},
       {"slice header", {0, 0, 0, 1, 0x65}},
       {"more than one access unit delimiter", two},
+      {"no picture parameter set", without(own, {8})},
       {"hold one picture", without(own, {5})},
   };
   CameraSession session;
