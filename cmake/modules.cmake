@@ -19,6 +19,7 @@ set(H264OUT_FLAGS_all_levels -falign-functions=64 -falign-loops=32)
 
 set(H264OUT_LOWER_MODULES "")
 
+# Adds the modules of one layer. They can include those of earlier layers, but not each other.
 function(h264out_layer)
   foreach(module ${ARGN})
     h264out_module(${module})
@@ -44,6 +45,7 @@ function(h264out_per_level target sources includes libraries)
   endforeach()
 endfunction()
 
+# Adds a module with its tests and benchmarks.
 function(h264out_module module)
   set(dir ${PROJECT_SOURCE_DIR}/src/${module})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${dir}/*.cpp)
@@ -123,7 +125,7 @@ function(h264out_list_level_objects file)
   file(GENERATE OUTPUT ${file} CONTENT "set(levels ${H264OUT_LEVELS})\n${lists}")
 endfunction()
 
-# The one shared object: everything inside, only the exported functions visible.
+# Links all modules to the one shared library. Only the exported functions are visible in it.
 function(h264out_library)
   set(map ${PROJECT_SOURCE_DIR}/cmake/exports.map)
   set(level_objects ${PROJECT_BINARY_DIR}/level_objects.cmake)
@@ -141,19 +143,19 @@ function(h264out_library)
                         SOVERSION ${PROJECT_VERSION_MAJOR})
 endfunction()
 
-# The example host: the public header and the shared object, nothing else.
+# Builds the example host, which gets the public headers and the shared library, as any other host does.
 function(h264out_host)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/host/*.cpp)
   add_executable(h264enc ${sources})
   target_link_libraries(h264enc PRIVATE h264out)
 endfunction()
 
-# The program that draws clips for tests and measurements.
+# Builds the program that draws clips for tests and measurements.
 function(h264out_clips)
   add_executable(make_clip EXCLUDE_FROM_ALL ${PROJECT_SOURCE_DIR}/tests/stream/make_clip/make_clip.cpp)
 endfunction()
 
-# What a host meets: the headers, the exported symbols, the example, h264enc, and an installed copy of them.
+# Tests what a host gets: the headers, the exported symbols, the example, h264enc, and an installed copy of them.
 function(h264out_interface_tests)
   set(tests ${PROJECT_SOURCE_DIR}/tests)
   add_test(NAME include/exports COMMAND ${tests}/include/exports.sh $<TARGET_FILE:h264out>)
@@ -161,7 +163,7 @@ function(h264out_interface_tests)
   add_test(NAME host/command_line COMMAND ${tests}/host/command_line.sh $<TARGET_FILE:h264enc>)
   set_tests_properties(host/command_line PROPERTIES TIMEOUT 300)
 
-  # A program in plain C. Its stream must have the frames that it has put in.
+  # The example in plain C. Its stream must have as many frames as it has put in.
   add_executable(encode_frames ${PROJECT_SOURCE_DIR}/examples/encode_frames.c)
   target_link_libraries(encode_frames PRIVATE h264out)
   target_compile_options(encode_frames PRIVATE -Wpedantic -Wconversion)
@@ -176,7 +178,7 @@ function(h264out_interface_tests)
   endif()
 endfunction()
 
-# Whole streams, coded by h264enc from clips that make_clip draws.
+# Tests whole streams, which h264enc codes from clips that make_clip draws.
 function(h264out_stream_tests)
   file(GLOB tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/stream/*.cpp)
   add_executable(stream_tests ${tests})
@@ -201,7 +203,7 @@ function(h264out_stream_reader)
   endforeach()
 endfunction()
 
-# Gives these test programs streams with everything that other encoders make.
+# Gives these test programs random streams, with everything that other encoders write.
 function(h264out_random_streams)
   set(dir ${PROJECT_SOURCE_DIR}/tests)
   add_library(random_streams STATIC ${dir}/bitstream/random_slice.cpp ${dir}/bitstream/random_stream.cpp)

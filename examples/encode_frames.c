@@ -6,7 +6,8 @@
 
 enum { WIDTH = 640, HEIGHT = 360, FRAMES = 100 };
 
-/* Where the stream goes. A ByteStream stands first, so that its functions find what is behind it. */
+/* Takes the stream. The ByteStream is the first member, so its functions can convert their pointer to it into
+ * one to the whole record. */
 typedef struct {
   ByteStream stream;
   FILE* file;
@@ -32,7 +33,7 @@ static int32_t auxinfo(ByteStream* stream, uint64_t offset, uint32_t id, void* d
   return 0;
 }
 
-/* Planar 4:2:0: all of Y, then Cb, then Cr. */
+/* Draws a frame in planar 4:2:0: all of Y, then Cb, then Cr. */
 static void draw(uint8_t* frame, int number) {
   for (int y = 0; y < HEIGHT; ++y)
     for (int x = 0; x < WIDTH; ++x) *frame++ = (uint8_t)((x + 2 * number) ^ (y + number));

@@ -37,7 +37,7 @@ void print_warning(const char* format, ...) {
 
 void print_nothing(const char*, ...) {}
 
-// Back to the start of the line, over a progress line that may stand there.
+// Returns what moves the cursor to the start of the line and clears it, in case a progress line stands there.
 const char* line_start() {
   return isatty(STDERR_FILENO) ? "\r\033[K" : "";
 }

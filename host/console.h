@@ -1,4 +1,4 @@
-// What the program and the encoder say on standard error.
+// Everything that the program and the encoder print on standard error.
 #pragma once
 
 #include <h264out/host_functions.h>
@@ -7,17 +7,17 @@
 #include <chrono>
 #include <string>
 
-// Prints a line.
+// Prints a line in place of a progress line.
 void say(const std::string& line);
 
-// The encoder's view of this console. Warnings are shown; errors are kept for take_error(), since the call
-// that fails because of them says so too.
+// Gives the encoder its printing functions. Warnings are shown at once. Errors are kept for take_error(), so
+// that whoever has made the failing call reports them.
 HostFunction get_rc(const char* name);
 
-// The first error since the last call, or `otherwise` if there was none.
+// Returns the first error since the last call, or `otherwise` if there was none.
 std::string take_error(const std::string& otherwise);
 
-// How far the encoder is. On a terminal it is shown a few times a second.
+// Shows how far the encoder is, a few times a second on a terminal.
 class Progress {
  public:
   Progress();
@@ -26,9 +26,9 @@ class Progress {
   void show(const EncoderStatisticsMessage& statistics);
   bool has_frames() const { return frames_ != 0; }
 
-  // For the end, when the encoder works no longer.
+  // Prints the last line. Called when the encoder has ended.
   void summarize(double frame_rate) const;
-  // The same for a stream that tells its own rate. Returns its bits per second.
+  // Does the same for a coded stream, whose rate the encoder reports. Returns its bits per second.
   double summarize() const;
 
  private:

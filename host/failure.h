@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-// What ends the program with one line on standard error.
+// An error that ends the program, with one line on standard error.
 struct Failure : std::runtime_error {
   using std::runtime_error::runtime_error;
 };

@@ -12,7 +12,6 @@
 
 namespace {
 
-// By the code of the pixel format.
 const std::map<uint32_t, uint32_t> kBitsPerPixel = {
 #define BITS_PER_PIXEL(name, a, b, c, d, bits) {H264OUT_FOURCC_##name, bits},
     H264OUT_FOURCC_LIST(BITS_PER_PIXEL)
@@ -23,7 +22,7 @@ size_t round_up(size_t value, size_t unit) {
   return (value + unit - 1) / unit * unit;
 }
 
-// The bytes of a frame whose rows follow each other without a gap.
+// Returns the bytes of a frame whose rows follow each other without a gap.
 size_t frame_size(const VideoFormat& format) {
   const auto bits_per_pixel = kBitsPerPixel.find(format.fourcc);
   if (bits_per_pixel == kBitsPerPixel.end()) throw Failure("the encoder does not know this --fourcc");

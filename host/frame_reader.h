@@ -1,4 +1,4 @@
-// Frames from a .y4m file or from raw video.
+// Reads frames from a .y4m file or from raw video.
 #pragma once
 
 #include <cstdio>
@@ -16,7 +16,7 @@ class FrameReader {
 
   const VideoFormat& format() const { return format_; }
 
-  // The next frame in one piece, or null at the end. It stays until the next call.
+  // Returns the next frame in one piece, or null at the end. It stays valid until the next call.
   const uint8_t* read();
 
  private:

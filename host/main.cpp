@@ -62,7 +62,7 @@ class Session {
  private:
   void check(int32_t result, const std::string& complaint) {
     if (result == H264OUT_OK) return;
-    if (!file_.good()) file_.keep();  // knows better what has gone wrong
+    if (!file_.good()) file_.keep();  // throws what has gone wrong with the file
     throw Failure(take_error(complaint));
   }
 
@@ -125,8 +125,8 @@ void encode(const Options& options) {
   session.progress().summarize(format.frame_rate());
 }
 
-// Hands a coded stream to the encoder, piece by piece. It needs settings for a video of some size, but they
-// don't change the size of this one.
+// Gives a coded stream to the encoder, piece by piece. The encoder's settings need the size of some video,
+// but the stream keeps its own.
 void put_stream(const Options& options) {
   VideoFormat format = {.width = 352, .height = 288, .fourcc = H264OUT_FOURCC_I420, .frames = 25};
   if (options.raw) {

@@ -1,4 +1,4 @@
-// The side messages of a stream as text, a line each.
+// Writes the side messages of a stream to a file, each as a line of text.
 #pragma once
 
 #include <cstdint>

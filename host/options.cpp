@@ -58,7 +58,7 @@ int64_t parse_number(const std::string& text, const std::string& what, int64_t m
 
 namespace {
 
-// The two numbers around a separator; the second may be missing where there is a default for it.
+// Parses the two numbers around a separator. The second one may be missing if there is a default for it.
 std::pair<int32_t, int32_t> parse_pair(const std::string& text, char separator, const std::string& what,
                                        std::optional<int32_t> second = {}) {
   const size_t at = text.find(separator);
@@ -70,7 +70,7 @@ std::pair<int32_t, int32_t> parse_pair(const std::string& text, char separator, 
   return {number(text.substr(0, at)), at == std::string::npos ? *second : number(text.substr(at + 1))};
 }
 
-// Four characters, or three and a byte value behind a backslash.
+// Parses a pixel format: four characters, or three and a byte value behind a backslash.
 uint32_t parse_fourcc(const std::string& text) {
   if (text.size() > 4 && text[3] == '\\')
     return H264OUT_FOURCC(text[0], text[1], text[2], parse_number(text.substr(4), "--fourcc", 0, 255));

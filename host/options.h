@@ -1,4 +1,4 @@
-// The command line.
+// The command line of h264enc.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ struct VideoFormat {
   int32_t frames = 0;   // frames ...
   int32_t seconds = 1;  // ... in so many seconds
 
-  // What the header of a file says.
+  // The following members come from the header of a y4m file.
   FieldOrder field_order = FieldOrder::kProgressive;
   int32_t sample_width = 0, sample_height = 0;  // aspect ratio of a sample; 0: not known
   bool full_range = false;
@@ -42,17 +42,17 @@ struct Options {
   std::string reconstruction;
   std::string messages;
   int32_t pass = 0;
-  // What happens to a coded stream as input.
+  // What is done with the input if it is a coded stream.
   enum Stream { kNone, kRecode, kPassThrough } stream = kNone;
   std::string user_data_from;
   bool list_types = false;
   bool help = false;
 };
 
-// Throws a Failure that says what is wrong.
+// Parses the command line. Throws a Failure that says what is wrong with it.
 Options parse_options(std::span<const char* const> arguments);
 
-// A whole number: decimal, also with k or M behind it, or hexadecimal. `what` names it in the Failure.
+// Parses a whole number: decimal, also with k or M behind it, or hexadecimal. `what` names it in the Failure.
 int64_t parse_number(const std::string& text, const std::string& what, int64_t min = INT32_MIN,
                      int64_t max = INT32_MAX);
 

@@ -8,7 +8,8 @@ namespace {
 
 RecodedPictureWriter* writer = nullptr;
 
-// A stream can't hold back more: its decoders have room for 16 frames.
+// A decoder can hold back 16 frames at most. So when 17 pictures wait, the first one in display order can be
+// written.
 constexpr size_t kMostWaiting = 17;
 
 }  // namespace

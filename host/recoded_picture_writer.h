@@ -14,7 +14,8 @@ class RecodedPictureWriter {
   explicit RecodedPictureWriter(const std::string& name);
   ~RecodedPictureWriter();
 
-  // For the session's records. It serves the writer that exists; there can be one at a time.
+  // Returns the function that the encoder calls for every picture. It belongs to the one writer that exists;
+  // there can't be two at a time.
   static PictureHook hook();
 
   // To be called when the stream has ended. Throws a Failure.

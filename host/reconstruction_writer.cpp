@@ -25,7 +25,7 @@ ReconstructionWriter::ReconstructionWriter(const std::string& name, const Encode
   if (depth <= 8) {
     first_.fourcc = is_422 ? H264OUT_FOURCC_I422 : H264OUT_FOURCC_I420;
   } else {
-    // These hold Cr before Cb.
+    // These formats have Cr before Cb.
     std::swap(first_.plane[1], first_.plane[2]);
     first_.fourcc = H264OUT_FOURCC('W', is_422 ? '2' : '0', depth == 9 ? '0' : '1', depth == 9 ? '9' : '0');
   }

@@ -13,7 +13,7 @@ class ReconstructionWriter {
   // `settings` are those of the encoder.
   ReconstructionWriter(const std::string& name, const EncoderSettings& settings);
 
-  // The record to give with the next frame, in display order.
+  // Returns the preview record to give with the next frame. Frames come in display order.
   PreviewFrame* next_preview();
 
   // To be called when every frame is coded. Throws a Failure, also if a picture is missing.

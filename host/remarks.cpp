@@ -10,7 +10,7 @@
 
 namespace {
 
-// What somebody has asked for, and the field that holds it.
+// Something that the user has asked for, and the field of the settings that holds it.
 struct Wish {
   std::string words;
   std::string field;
@@ -36,8 +36,8 @@ std::vector<Wish> wishes(const Options& options, const VideoFormat& format, cons
   return all;
 }
 
-// Whether the wish is followed: an automatic level becomes a real one, and buffer models round rates and
-// sizes.
+// Returns true if the encoder does what was asked for. An automatic level becomes a real one, and buffer
+// models round rates and sizes.
 bool is_followed(const Wish& wish, const std::string& values) {
   if (values == wish.values) return true;
   if (wish.field == "level_id") return wish.values == std::to_string(H264OUT_LEVEL_AUTO);
@@ -47,7 +47,7 @@ bool is_followed(const Wish& wish, const std::string& values) {
   return wanted >= kLargeNumber && std::labs(wanted - given) <= wanted / kRounding;
 }
 
-// Nobody gets anything else than they have asked for without a word.
+// Says whatever the encoder does not do as it was asked to.
 void tell_changes(const std::vector<Wish>& wishes, EncoderSettings checked, const std::string& type) {
   checked.video_full_range = checked.convert_pixel_range == 2 || checked.convert_pixel_range == 4;
   for (const Wish& wish : wishes) {
@@ -75,7 +75,7 @@ void tell_aspect_ratio(const VideoFormat& format, const EncoderSettings& setting
     say("h264enc: the input has samples of " + input + ", the stream of " + stream);
 }
 
-// As in "4:2:2 with 10 bits".
+// Returns a text such as "4:2:2 with 10 bits".
 std::string describe_samples(int32_t chroma, int32_t depth) {
   const std::string digits = std::to_string(chroma);
   return digits.substr(0, 1) + ":" + digits.substr(1, 1) + ":" + digits.substr(2) + " with " +

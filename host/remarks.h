@@ -1,4 +1,4 @@
-// What an encoding changes that somebody may have counted on.
+// Remarks about what an encoding changes without being asked to.
 #pragma once
 
 #include <h264out/encoder_settings.h>
@@ -7,8 +7,8 @@
 
 #include "options.h"
 
-// Says in a line each what the encoder makes otherwise than the command line or the header of the file have
-// it. `settings` are those that were wished for, `checked` those that it uses, `type` the name of the video
-// type.
+// Prints a line for everything that the encoder makes otherwise than the command line or the header of the
+// file says. `settings` are those that were asked for, `checked` those that the encoder uses, and `type` is
+// the name of the video type.
 void say_what_changes(const Options& options, const VideoFormat& format, const EncoderSettings& settings,
                       const EncoderSettings& checked, const std::string& type);

@@ -24,8 +24,8 @@ void set_bitrate(EncoderSettings& settings, int32_t bitrate) {
       std::max(settings.bit_rate_buffer_size, static_cast<int32_t>(std::ceil(bits / unit)));
 }
 
-// The settings as the encoder will use them. The defaults of many types have a fixed level; what is beyond
-// that of a generic profile may still be fine for a higher one.
+// Returns the settings as the encoder will use them. The defaults of many types have a fixed level. With a
+// generic profile, what that level does not allow is tried with a higher one.
 EncoderSettings check(const EncoderSettings& settings, bool has_default_level) {
   take_error("");
   EncoderSettings checked = settings;

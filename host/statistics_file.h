@@ -1,4 +1,4 @@
-// Keeps the statistics of a first pass for the second.
+// Keeps the statistics of the first pass for the second one.
 #pragma once
 
 #include <h264out/byte_stream.h>

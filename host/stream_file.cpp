@@ -9,10 +9,10 @@ namespace {
 
 constexpr size_t kPieceSize = 1 << 16;
 
-// Sees the NAL units of a stream go by and tells where access units begin.
+// Follows the NAL units of a stream and tells where access units begin.
 class AccessUnits {
  public:
-  // `first` is the byte behind the header of the unit.
+  // Returns true if an access unit begins with this NAL unit. `first` is the byte behind its header.
   bool begins_with(uint8_t header, uint8_t first) {
     const int type = header & 31;
     const bool is_slice = type >= 1 && type <= 5;

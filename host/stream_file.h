@@ -13,11 +13,11 @@ class StreamFile {
   // "-" is standard input. Throws a Failure, as the other functions do.
   explicit StreamFile(const std::string& path);
 
-  // The next 64 KB, wherever they end; nothing at the end. They stay until the next call.
+  // Returns the next 64 KB, wherever they end, or nothing at the end. They stay valid until the next call.
   std::span<const uint8_t> read_piece();
 
-  // The next access unit, together with the start code behind it: the encoder takes a NAL unit for complete
-  // when it sees another one begin.
+  // Returns the next access unit together with the start code behind it, because the encoder takes a NAL unit
+  // for complete only when it sees another one begin.
   std::span<const uint8_t> read_access_unit();
 
  private:

@@ -22,8 +22,8 @@ Defaults defaults_of(int32_t type, const VideoFormat& format, int32_t structure)
   const int32_t result = h264OutVideoDefaultSettings(type, format.width, format.height, format.frame_rate(),
                                                      structure, get_rc, &settings, &defaults.name);
   if (result == H264OUT_ERROR) throw Failure(take_error("there are no settings for this video"));
-  // An unknown type gives the settings of type 0, and a size or rate that the type doesn't know those of
-  // another.
+  // The library returns the settings of type 0 for an unknown type, and those of another size or rate where
+  // the type does not have this one.
   const bool known = type <= kLastType ? settings.video_type == type : settings.video_type != 0;
   if (!known) throw Failure("there is no video type " + std::to_string(type) + "; see --list-types");
   defaults.fit = settings.width == format.width && settings.height == format.height &&
@@ -46,7 +46,8 @@ Defaults defaults_of(int32_t type, const VideoFormat& format, int32_t structure)
   throw Failure(text);
 }
 
-// Codes of RGB and CIE XYZ, and the two of Y'CbCr that the encoder takes for full range.
+// Returns true if the header says so, and for all codes of RGB and CIE XYZ, and the two of Y'CbCr that the
+// encoder takes for full range.
 bool is_full_range(const VideoFormat& format) {
   static constexpr uint32_t kCodes[] = {
       H264OUT_FOURCC_ARGB,   H264OUT_FOURCC_argb,   H264OUT_FOURCC_BGRA,   H264OUT_FOURCC_RGBA,
@@ -62,7 +63,8 @@ bool is_full_range(const VideoFormat& format) {
   return format.full_range || std::ranges::find(kCodes, format.fourcc) != std::end(kCodes);
 }
 
-// A type has the range of its application. The generic profiles keep that of a file.
+// The range of the stream is that of the video type's application. Only the generic profiles keep the range
+// of the file.
 void set_range(EncoderSettings& settings, const VideoFormat& format) {
   enum { kUsual = 0, kFullToLimited = 1, kLimitedToFull = 2, kKeepFull = 4 };  // convert_pixel_range
   int32_t& conversion = settings.convert_pixel_range;
@@ -74,8 +76,8 @@ void set_range(EncoderSettings& settings, const VideoFormat& format) {
     conversion = full ? kLimitedToFull : kUsual;
 }
 
-// A type may have few aspect ratios: 576 lines of a disc have 12:11 where other files say 16:15. Then it is
-// the nearest of the standard's, if one is near.
+// A video type may allow few aspect ratios: with 576 lines, discs have samples of 12:11 where other files
+// have 16:15. The stream then gets the nearest ratio of the standard that the type allows, if one is near.
 void set_aspect_ratio(EncoderSettings& settings, const VideoFormat& format) {
   struct Ratio {
     int32_t width, height;

@@ -1,4 +1,4 @@
-// The defaults of a video type, made to fit a video.
+// Finds the defaults of a video type for the input video.
 #pragma once
 
 #include <h264out/encoder_settings.h>
@@ -13,14 +13,16 @@ struct Defaults {
   bool fit = false;  // the video's size and rate
 };
 
-// Throws a Failure that says why a type does not take this video.
+// Returns the defaults of the type for this video, or throws a Failure that says why the type does not take
+// it.
 Defaults choose_defaults(const Options& options, const VideoFormat& format);
 
-// What the header of the file says, as far as the type allows it.
+// Changes the settings to what the header of the file says, as far as the type allows it.
 void follow_file(EncoderSettings& settings, const VideoFormat& format);
 
-// A profile that any video may use, not an application with rules of its own.
+// Returns true for a type that is just a profile, for any video, and not an application with rules of its
+// own.
 bool is_generic(int32_t video_type);
 
-// Whether an encoder would take the settings. Prints nothing.
+// Returns true if an encoder would take the settings. Prints nothing.
 bool is_accepted(EncoderSettings settings);

@@ -4,7 +4,7 @@
 
 namespace h264out {
 
-// The characters of a FourCC, for messages.
+// Makes a text of a FourCC, for messages.
 struct CodeText {
   explicit CodeText(uint32_t fourcc)
       : text{static_cast<char>(fourcc), static_cast<char>(fourcc >> 8), static_cast<char>(fourcc >> 16),

@@ -15,12 +15,12 @@ namespace h264out {
 // as user data.
 class ConfigModule {
  public:
-  // False: there is no module, or it isn't one.
+  // Returns false if there is no module, or the file is not one.
   bool load(const HostCallbacks& host);
   void unload();
   bool loaded() const { return get_function_ != nullptr; }
 
-  // Empty if the module has no parameter set for these settings.
+  // Returns the parameter set, which is empty if the module has none for these settings.
   std::pmr::vector<uint8_t> param_set(EncoderSettings settings, std::pmr::memory_resource* memory) const;
 
  private:

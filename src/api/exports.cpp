@@ -1,4 +1,4 @@
-// The functions of the public header. No exception leaves them.
+// The functions of the public header. They let no exception out.
 #include <h264out/h264out.h>
 
 #include <cstring>
@@ -21,7 +21,8 @@ int32_t result_of(SettingsResult result) {
   return static_cast<int32_t>(result);
 }
 
-// Calls a function of the library for the host.
+// Does the work of an exported function. Exceptions become H264OUT_ERROR, and the host's floating-point mode
+// has no influence.
 template <class Function>
 int32_t guarded(Function function) noexcept {
   try {
@@ -56,7 +57,7 @@ void h264OutVideoPerformance(EncoderSettings* settings, void*, int32_t level, vo
 EncoderInstance* h264OutVideoNew(HostGetRc get_rc, const EncoderSettings* settings) {
   if (settings == nullptr) return nullptr;
   const HostCallbacks host(get_rc);
-  const char* part = "encoder engine";  // that is being made
+  const char* part = "encoder engine";  // the part that is being made, for the message
   try {
     const FloatModeGuard mode;
     HostMemory memory(host.malloc, host.free);
@@ -121,7 +122,7 @@ int32_t h264OutVideoGetMaxBitrate() {
   return 0;
 }
 
-// An encoder that never starts has the parameter sets.
+// The parameter sets come from an encoder that gets its settings but is never started.
 int32_t h264OutVideoGetParSets(void*, EncoderSettings* settings, void* buffer, uint32_t* size) {
   if (settings == nullptr || size == nullptr) return H264OUT_ERROR;
   return guarded([&] {

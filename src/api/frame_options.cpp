@@ -11,10 +11,12 @@
 namespace h264out {
 namespace {
 
-// Numbers stay so far inside their range that those of all later fields fit.
+// The host may skip numbers of fields. Skips are limited, so that the numbers of all later fields fit into 32
+// bits.
 constexpr int64_t kMostSkippedFields = 1 << 29;
 
-// From the host's units to bits in the buffer.
+// Converts a fullness from the host's units to bits. In per cent and in bits, the host counts the free part
+// of the buffer.
 int32_t fullness_bits(int32_t fullness, const InternalSettings& settings) {
   const int64_t size = settings.CpbSize;
   int64_t bits = 0;
@@ -36,7 +38,7 @@ bool replaces_frame(const ExternalData& data) {
          (data.type == H264OUT_EXTERNAL_ACCESS_UNIT && data.size != 0);
 }
 
-// The record behind the two links of the data, or null.
+// Returns the record that the data leads to through two links, or null.
 const ExternalPreviewLink* find_preview_link(const ExternalData& data) {
   const auto* const first = static_cast<const ExternalData*>(data.link);
   const auto* const second = first != nullptr ? static_cast<const ExternalData*>(first->link) : nullptr;

@@ -10,16 +10,16 @@
 
 namespace h264out {
 
-// What a host says with its frames. All records stay the host's.
+// The options that a host gives with its frames. Their records belong to the host.
 struct FrameOptions {
-  // These hold until a frame changes them.
+  // These options hold until another frame changes them.
   PreviewFrame* source_preview = nullptr;
   PreviewFrame* recon_preview = nullptr;
   const FrameTimeStamp* time_stamp = nullptr;
   int32_t number_offset = 0;                             // in fields
   const ExternalPreviewLink* decoded_picture = nullptr;  // of a coded stream
 
-  // These are of the last frame alone.
+  // These options belong to the last frame alone.
   HostUserDataItem* idr_user_data = nullptr;
   const HostUserDataItem* user_data = nullptr;
   const FullnessTarget* fullness_target = nullptr;
@@ -31,7 +31,8 @@ struct FrameOptions {
   void take(uint32_t options, void* const* records);
 };
 
-// Everything that the encoder is to know of a frame. `frames_received` counts those before it.
+// Puts together everything that the engine has to know of a frame. `frames_received` counts the frames before
+// it.
 EncodeRequest make_request(const FrameDescriptor& frame, const FrameOptions& options,
                            const ChapterPoint* chapters, const InternalSettings& settings,
                            uint32_t frames_received);

@@ -35,8 +35,8 @@ bool fits_its_format(const FrameDescriptor& frame) {
   return first.width > 0 && first.height > 0 && csc_frame_size_fits(frame.fourcc, first.width, first.height);
 }
 
-// Rounds an odd size down. Where the planes of a frame in one piece lie follows from its real size, so they
-// are found first. False: they cannot be.
+// Rounds an odd size down. If the planes of a frame lie in one piece, their positions follow from its real
+// size, so they are worked out first. Returns false if that is not possible.
 bool make_size_even(FrameDescriptor& frame) {
   FramePlane& first = frame.plane[0];
   const bool in_one_piece =
@@ -57,7 +57,8 @@ bool make_size_even(FrameDescriptor& frame) {
   return true;
 }
 
-// A function that the encoder needs of its output stream and that the host has left out, or null.
+// Returns the name of a function that the encoder needs of the output stream, but the host has left out, or
+// null.
 const char* missing_function(const ByteStream& output) {
   if (output.request == nullptr) return "request";
   if (output.confirm == nullptr) return "confirm";
@@ -150,7 +151,7 @@ bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* 
   if (!running() || engine_.IsOwnThread()) return false;
   const FrameRelease release(given);
   if (output_.failed()) return false;
-  FrameDescriptor frame = given;  // the host gets its planes back as it gave them
+  FrameDescriptor frame = given;  // a copy, since release() must find the planes as the host has given them
   const bool laid_out = make_size_even(frame);
   given.plane[0].width = frame.plane[0].width;
   given.plane[0].height = frame.plane[0].height;
@@ -211,7 +212,7 @@ bool EncoderInstance::collect_user_data(const ExternalData& piece) {
                                  frame_options_.user_data);
 }
 
-// The host decodes the stream itself and has its pictures converted.
+// A host that decodes the stream itself can have its pictures converted for the previews.
 void EncoderInstance::show_decoded_picture() {
   const ExternalPreviewLink* const link = frame_options_.decoded_picture;
   if (link == nullptr || (link->flags & H264OUT_EXTERNAL_PREVIEW_VALID) == 0 || link->picture == nullptr)

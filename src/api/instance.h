@@ -10,17 +10,18 @@
 #include "runtime/host_callbacks.h"
 #include "runtime/memory.h"
 
-// An encoder as its host holds it: the engine, and what the host has said and gets to hear. One host thread
-// at a time calls these functions, which mirror the exported ones and throw when memory runs out.
+// The encoder object that a host holds. It joins the engine with the host's options and outputs. Only one
+// thread of the host may call these functions at a time. They do the work of the exported ones, and throw
+// when memory runs out.
 struct EncoderInstance {
  public:
   EncoderInstance(const h264out::HostCallbacks& host, const h264out::HostMemory& memory);
   ~EncoderInstance();
 
-  // Where this object came from.
+  // Returns the memory in which this object was made.
   const h264out::HostMemory& memory() const { return memory_; }
 
-  // To be called once. False: the settings are refused.
+  // To be called once. Returns false if the settings are refused.
   bool configure(const EncoderSettings& settings);
 
   bool init(ByteStream& output, uint32_t options, void* const* records);
@@ -34,10 +35,10 @@ struct EncoderInstance {
 
  private:
   bool start_session(ByteStream& output, uint32_t options, void* const* records);
-  // Hands the engine the parameter set of the configuration module. False: there is none.
+  // Gives the engine the parameter set of the configuration module. Returns false if there is none.
   bool take_param_set(const EncoderSettings& settings);
   void warn_of_preview_format() const;
-  // External data that is a piece of a coded stream. When they fail, the host has been told why.
+  // Take external data that is a piece of a coded stream. They return false if it can't be used.
   bool put_stream(const ExternalData& piece);
   bool collect_user_data(const ExternalData& piece);
   void show_decoded_picture();
@@ -50,7 +51,7 @@ struct EncoderInstance {
   h264out::CVideoEncoderAVC engine_;  // uses all of the above until it is gone
   h264out::ConfigModule module_;
 
-  // Of the session.
+  // These members belong to the running session.
   h264out::FrameOptions frame_options_;
   const ChapterPoint* chapters_ = nullptr;
   bool flushed_ = false;  // nothing was put since the last flush

@@ -13,7 +13,7 @@ namespace {
 
 constexpr char kStatisticsFile[] = "avcstat.log";
 constexpr uint32_t kPassBits = 0xF00;
-constexpr uint32_t kStreamBit = 0x100;  // of both passes whose statistics the host keeps
+constexpr uint32_t kStreamBit = 0x100;  // set for both passes if the host keeps the statistics
 
 int32_t command(ByteStream& host, uint32_t id, void* data = nullptr, uint32_t size = 0) {
   return host.auxinfo(&host, 0, id, data, size);
@@ -44,14 +44,15 @@ void SessionStatistics::start_writing() {
     command(*host_, H264OUT_STATISTICS_PREPARE);
     command(*host_, H264OUT_STATISTICS_START);
   } else if (records().empty()) {
-    // The second pass leaves the file as it is, in case it has to be repeated.
+    // The second pass does not write, so that it can be repeated if it is interrupted. Multipass::end()
+    // removes the file.
     file_.open(name_, std::ios::binary);
   }
 }
 
 void SessionStatistics::write(std::span<const uint8_t> bytes) {
   if (host_ != nullptr) {
-    // The host only reads them.
+    // The host only reads the bytes, though the function takes a writable pointer.
     command(*host_, H264OUT_STATISTICS_PICTURE, const_cast<uint8_t*>(bytes.data()),
             static_cast<uint32_t>(bytes.size()));
   } else if (file_.is_open()) {

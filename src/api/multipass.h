@@ -15,7 +15,7 @@
 
 namespace h264out {
 
-// The statistics of one session: the host keeps them, or a file.
+// The statistics of one session, which are kept by the host or in a file.
 class SessionStatistics final : public StatsStore {
  public:
   SessionStatistics(ByteStream& host, std::pmr::memory_resource* memory)
@@ -23,10 +23,10 @@ class SessionStatistics final : public StatsStore {
   SessionStatistics(const char* file, std::pmr::memory_resource* memory)
       : StatsStore(memory), memory_(memory), name_(file) {}
 
-  bool read();                               // what the first pass has left; false: nothing that can be used
-  bool damaged() const { return damaged_; }  // something was read, and refused
+  bool read();  // reads what the first pass has stored; false if it can't be used
+  bool damaged() const { return damaged_; }  // the first pass has stored something, but it can't be used
   void start_writing();
-  bool end();  // false: some could not be written
+  bool end();  // false if some could not be written
 
  private:
   void write(std::span<const uint8_t> bytes) override;
@@ -43,13 +43,13 @@ class Multipass {
  public:
   explicit Multipass(std::pmr::memory_resource* memory) : memory_(memory) {}
 
-  // Takes the records of its options for a new session, and sets the pass. False: the host's statistics
-  // stream cannot be used.
+  // Takes the records of its options for a new session, and sets the pass. Returns false if the host's
+  // statistics stream can't be used.
   bool begin(OptionRecords& options, const HostCallbacks& host, InternalSettings& settings);
-  // When the session has ended. False: its statistics are lost.
+  // Called when the session has ended. Returns false if its statistics are lost.
   bool end(const HostCallbacks& host, const InternalSettings& settings);
 
-  // Null: there is one pass.
+  // Returns null if there is only one pass.
   StatsStore* statistics() { return statistics_ ? &*statistics_ : nullptr; }
 
  private:

@@ -15,7 +15,7 @@ class OptionRecords {
   // For options that several bits make up.
   uint32_t masked(uint32_t mask) const { return options_ & mask; }
 
-  // The record of an option. False, with `record` unchanged, if the option isn't set.
+  // Gives the record of an option. Returns false, and leaves `record` unchanged, if the option isn't set.
   template <class Record>
   bool take(uint32_t option, Record*& record) {
     if (!peek(option, record)) return false;

@@ -12,7 +12,7 @@
 namespace h264out {
 namespace {
 
-// The encoder's picture. Planar formats of the converter have Cr before Cb.
+// Describes a picture of the encoder to the converter, whose planar formats have Cr before Cb.
 CscFrameDesc describe(const PreviewPicture& picture) {
   const CodingParams& params = *picture.params;
   const int32_t depth = std::max(params.settings.BitDepthLuma, params.settings.BitDepthChroma);
@@ -28,8 +28,8 @@ CscFrameDesc describe(const PreviewPicture& picture) {
   return frame;
 }
 
-// The converter knows one depth for all planes. Those that have fewer bits are replaced by copies in `copies`
-// that have as many as the others. False: there is no memory for them.
+// The converter needs one depth for all planes. So planes with fewer bits are replaced by copies, in
+// `copies`, that have as many as the others. Returns false if there is no memory for them.
 bool equalise_depths(CscFrameDesc& frame, const CodingParams& params, std::pmr::vector<uint16_t>& copies) {
   const int32_t shift = params.settings.BitDepthChroma - params.settings.BitDepthLuma;
   if (shift == 0) return true;
@@ -53,8 +53,8 @@ bool equalise_depths(CscFrameDesc& frame, const CodingParams& params, std::pmr::
   return true;
 }
 
-// Samples keep their values, but RGB formats show the limited range of the picture in full. Codes that name
-// the limited range keep it.
+// Y'CbCr previews get the samples as they are. RGB previews get the limited range of the picture stretched to
+// the full one, unless their code names the limited range.
 void set_ranges(CscFrameDesc& source, CscFrameDesc& preview, const CscFourcc& code) {
   const bool rgb = csc_format_info(code.format).model == CscModel::kRgb;
   source.flags = preview.flags = CSC_FRAME_PROGRESSIVE;
@@ -127,7 +127,7 @@ bool PreviewWriter::convert(CscFrameDesc source, const PreviewPicture* picture, 
                  ? csc_convert(*converter_, destination, source, {})
                  : CscResult::kNoMemory;
   }
-  if (result == CscResult::kNoMemory)  // which must not cost the picture
+  if (result == CscResult::kNoMemory)  // only the preview is lost, not the picture
     host_.err_printf("H.264 Encoder Error: No memory available for %s frame preview",
                      picture != nullptr && picture->reconstructed ? "reconstructed" : "original");
   else if (result != CscResult::kOk)

@@ -12,19 +12,19 @@
 
 namespace h264out {
 
-// Converts pictures into the planes of the host's preview records. The record tells whether it got one; the
-// host is warned of the reason where it did not.
+// Converts pictures into the planes of the host's preview records. A record tells whether it got a picture.
+// If not, the host is warned of the reason.
 class PreviewWriter {
  public:
   PreviewWriter(const HostCallbacks& host, std::pmr::memory_resource* memory);
 
   void write(const PreviewPicture& picture);
-  // A picture that the host has decoded itself: planar, 8 bits.
+  // Converts a picture that the host has decoded itself: planar, with 8 bits.
   void write(const PreviewFrame& decoded, PreviewFrame& preview);
 
  private:
-  // False: there is no preview, and the host has been told why. `picture`: what the source describes, or null
-  // if the host has decoded it.
+  // Returns false if there is no preview; the host has then been told why. `picture` is what `source`
+  // describes, or null if the host has decoded it.
   bool convert(CscFrameDesc source, const PreviewPicture* picture, const PreviewFrame& preview);
   void finish(PreviewFrame& preview, bool written);
 

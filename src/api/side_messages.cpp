@@ -9,7 +9,7 @@
 namespace h264out {
 namespace {
 
-// A display of 24 frames a second with pull-down has one of 30 or 60.
+// Returns the code of the rate at which frames are displayed. Pull-down makes 30 or 60 frames a second of 24.
 uint32_t displayed_rate_code(uint32_t code, int32_t pulldown_mode) {
   const bool film = code == 1 || code == 2;
   if (film && pulldown_from_24_to_30(pulldown_mode)) return code + 3;
@@ -27,7 +27,7 @@ void copy_quality(const QualityFigures& quality, double (&to)[4]) {
 }  // namespace
 
 uint32_t frame_rate_code(double frame_rate) {
-  // Ticks of 27 MHz from frame to frame, to ten ticks.
+  // The periods of the rates with codes 1 to 8, in ticks of 27 MHz, rounded down to tens.
   static constexpr int32_t kPeriods[] = {1'126'120, 1'125'000, 1'080'000, 900'900,
                                          900'000,   540'000,   450'450,   450'000};
   if (frame_rate <= 1) return 0;

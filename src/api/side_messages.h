@@ -8,10 +8,10 @@
 #include "engine/video_callback.h"
 #include "settings/internal_settings.h"
 
-// What the host is told about each access unit. One function for each message.
+// Make the messages that the host gets with each access unit.
 namespace h264out {
 
-// frame_rate_code of ISO/IEC 13818-2, 0 for a rate that has none.
+// Returns the frame_rate_code of ISO/IEC 13818-2, or 0 for a rate that has none.
 uint32_t frame_rate_code(double frame_rate);
 
 StreamInfoMessage stream_info_message(const InternalSettings& settings, uint32_t bit_rate);
@@ -20,7 +20,7 @@ ParameterSetsMessage parameter_sets_message(const OutputRecord& record);
 PictureInfoMessage picture_info_message(const InternalSettings& settings, const OutputRecord& record);
 PictureTimingMessage picture_timing_message(const PictureTimingValues& timing);
 BufferingPeriodMessage buffering_period_message(const BufferingPeriodValues& period);
-// `before` are the statistics at the picture before.
+// `before` are the statistics as they were after the picture before.
 EncoderStatisticsMessage encoder_statistics_message(const EncoderStatistics& now,
                                                     const EncoderStatistics& before);
 BufferFullnessMessage buffer_fullness_message(const InternalSettings& settings,

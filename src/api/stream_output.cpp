@@ -99,7 +99,7 @@ void StreamOutput::send_timing(const OutputRecord& record) {
                    static_cast<int32_t>(time.presentation / 27000), record.display_count);
 }
 
-// At the first picture of a session nothing has been measured yet: then it is the wanted average.
+// At the first picture of a session nothing has been measured yet, so this returns the wanted average.
 uint32_t StreamOutput::bit_rate_since_last_message(const InternalSettings& settings) {
   const uint32_t frames = statistics_().frames_coded - frames_at_stream_info_;
   const uint64_t bytes = bytes_;

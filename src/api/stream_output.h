@@ -16,27 +16,29 @@
 
 namespace h264out {
 
-// Delivers what the engine has coded to the host: access units and side messages to its stream, pictures to
-// its previews. The engine's thread calls the two virtual functions; the others belong to the host's.
+// Delivers the engine's results to the host: access units and side messages to its stream, and pictures to
+// its previews. The engine calls the two virtual functions, from whichever thread delivers. The other
+// functions belong to the host's thread.
 class StreamOutput final : public IVideoCallback {
  public:
-  // `encoder` is what the host knows it by. The statistics are those of the running session. The arguments
-  // outlive this object.
+  // `encoder` is what the host's debug printer gets. `statistics` returns those of the running session. All
+  // arguments must outlive this object.
   StreamOutput(EncoderInstance* encoder, const HostCallbacks& host,
                std::function<EncoderStatistics()> statistics, std::pmr::memory_resource* memory);
 
-  // While no session runs.
+  // Prepares for a new session. Called while none runs.
   void begin(ByteStream& stream, const InternalSettings& settings);
 
-  // Of the first frame; before the engine has it.
+  // Takes the time of the first frame. Called before the engine gets that frame.
   void take_first_time(const FrameTimeStamp& time) { time_stamps_->begin(time); }
 
-  // Converts a picture of the host for one of its previews. Only while the engine has nothing to deliver.
+  // Converts a picture of the host for one of its previews. May only be called while the engine has nothing
+  // to deliver.
   void show_decoded_picture(const PreviewFrame& picture, PreviewFrame& preview) {
     preview_.write(picture, preview);
   }
 
-  // The host has refused data in this session. Nothing more is delivered.
+  // Returns true if the host has refused data in this session. Nothing more is delivered then.
   bool failed() const { return failed_; }
 
   bool OnCodedPicture(const OutputRecord& record) override;
@@ -59,11 +61,11 @@ class StreamOutput final : public IVideoCallback {
   ByteStream* stream_ = nullptr;
   std::atomic<bool> failed_ = false;
 
-  // Of the engine's thread.
+  // Only the thread that delivers uses these members.
   std::optional<TimeStamps> time_stamps_;
   EncoderStatistics last_statistics_;   // at the picture before
-  uint64_t bytes_ = 0;                  // since the last stream information ...
-  uint32_t frames_at_stream_info_ = 0;  // ... which came when so many frames were coded
+  uint64_t bytes_ = 0;                  // since the last StreamInfoMessage
+  uint32_t frames_at_stream_info_ = 0;  // coded when that message was sent
 };
 
 }  // namespace h264out

@@ -68,7 +68,7 @@ void print_time(const HostCallbacks& host, const EncoderStatistics& s, uint32_t 
                   part(1, 1000), s.total_ms / 1000 / frames, s.coding_ms / 1000 / frames);
 }
 
-// Frames a second; 0 before any time has passed.
+// Returns frames a second, or 0 before any time has passed.
 double speed(uint32_t frames, double ms) {
   return ms > 0 ? frames * 1000.0 / ms : 0;
 }

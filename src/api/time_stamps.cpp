@@ -10,19 +10,19 @@
 namespace h264out {
 namespace {
 
-// Frames by which coding order can run ahead of display order.
+// Returns by how many frames coding order can be ahead of display order.
 int32_t reordering_depth(const InternalSettings& settings) {
   if (settings.BFramesReference == 0) return settings.BFramesCount != 0 ? 1 : 0;
   if (settings.PyramidCoding != 0) return settings.BFramesCount / 2 + 1;
   return std::max(settings.BFramesCount - 1, 1);
 }
 
-// Fields by which decoding comes before display, so that no picture is late.
+// Returns how many fields a picture has to be decoded before it is shown, so that none is late.
 int32_t decoding_delay(const InternalSettings& settings) {
   return reordering_depth(settings) * (pulldown_triples_frames(settings.PulldownMode) ? 6 : 2);
 }
 
-// The host's time in ticks of 27 MHz, limited to what 64 bits can hold.
+// Returns the host's time in ticks of 27 MHz, limited to what 64 bits can hold.
 int64_t ticks_of(const FrameTimeStamp& host_time) {
   if (host_time.unit == H264OUT_TIME_27MHZ) return host_time.time;
   constexpr int64_t kMost = std::numeric_limits<int64_t>::max() / 27 * 10;
@@ -39,8 +39,8 @@ int64_t frame_ticks(const InternalSettings& settings) {
 void CompleteDisplay::add(int32_t frame, bool anchor, int64_t time) {
   const bool second_field = anchor_ && anchor_->frame == frame && anchor_->time == time;
   if (anchor && !second_field) {
-    // B frames between two anchors are coded before a third one comes. Those before the first anchor are not
-    // counted, and numbers begin again after a flush.
+    // All frames up to the anchor before this one are coded now. B frames in front of the first anchor are
+    // not counted. After a flush, frame numbers begin again.
     const std::optional<Shown> before = std::exchange(anchor_, Shown{frame, time});
     if (before) time_ = before->time;
     coded_ = 0;
@@ -80,7 +80,8 @@ PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* h
   const bool anchor = record.picture_type == kPictureI || record.picture_type == kPictureP;
   int32_t decoded;
   if (anchor) {
-    // An anchor takes the display time of the one before it. Field pairs have two.
+    // An anchor is decoded when the one before it is shown. Where fields are coded, each of them consists of
+    // two pictures.
     decoded = anchors_[field_pictures_ ? 0 : 1];
     if (decoded - 2 > last_decoding_) decoded = last_decoding_ + (field_pictures_ ? 1 : 2);
     anchors_[0] = anchors_[1];

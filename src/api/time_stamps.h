@@ -17,12 +17,14 @@ struct PictureTime {
   int64_t presentation = 0;
 };
 
-// Finds the time up to which all pictures are coded: every one that is still to come is shown later.
+// Finds the time up to which everything that is shown is coded. All pictures that are still to come are shown
+// later.
 class CompleteDisplay {
  public:
   void begin(int64_t time) { time_ = time; }  // of the first frame in display order, before any picture
 
-  // In coding order: a picture of this frame, which is shown at `time`. Anchors are I and P pictures.
+  // Takes the next picture in coding order, which belongs to this frame and is shown at `time`. Anchors are I
+  // and P pictures.
   void add(int32_t frame, bool anchor, int64_t time);
   std::optional<int64_t> time() const { return time_; }
 
@@ -35,8 +37,8 @@ class CompleteDisplay {
 
   std::optional<int64_t> time_;
   std::optional<Shown> anchor_;            // the newest
-  int32_t next_frame_ = 0;                 // the first in display order that is not coded
-  uint32_t coded_ = 0;                     // bit i: the frame i places behind it is
+  int32_t next_frame_ = 0;                 // the first frame in display order that is not coded
+  uint32_t coded_ = 0;                     // bit i is set if the frame i places behind that one is coded
   std::array<int64_t, kMostAhead> times_;  // of those frames, by their number
 };
 
@@ -46,22 +48,22 @@ class TimeStamps {
  public:
   explicit TimeStamps(const InternalSettings& settings);
 
-  // The first frame of the session brings this time. Its picture need not be the first in coding order.
+  // Takes the time of the first frame of the session, whose picture need not be the first in coding order.
   void begin(const FrameTimeStamp& host_time);
 
-  // `host_time` is null or came with the frame: it replaces the presentation time and moves the decoding time
-  // along. Where the host's times have a gap, the decoding time stays before every display that is still to
-  // come.
+  // Returns the time stamps of a picture. If the host has given `host_time` with the frame, it replaces the
+  // presentation time, and the decoding time moves along. Where the host's times have a gap, the decoding
+  // time stays before every display that is still to come.
   PictureTime next(const OutputRecord& record, const FrameTimeStamp* host_time);
-  // Of the picture before, for a unit that has none.
+  // Returns the time stamps of the last picture, for a unit that has no picture of its own.
   PictureTime last() const { return last_.value_or(PictureTime{}); }
 
  private:
-  // Where frames lie in time, for as long as their rate stays.
+  // Maps frame numbers to times while the frame rate stays the same.
   struct Clock {
     int64_t frame_ticks;
-    int32_t frame = 0;  // this one ...
-    int64_t time = 0;   // ... is shown then
+    int32_t frame = 0;  // the first frame at this rate
+    int64_t time = 0;   // when that frame is shown
 
     int64_t time_of(int32_t other) const { return time + (int64_t{other} - frame) * frame_ticks; }
   };

@@ -5,9 +5,9 @@
 namespace h264out {
 namespace {
 
-constexpr int32_t kProgressLines = 2;  // from this mode on
+constexpr int32_t kProgressLines = 2;  // the lowest mode that prints progress lines
 
-// Frames a second; 0 before any time has passed.
+// Returns frames a second, or 0 before any time has passed.
 double speed(const EncoderStatistics& s) {
   return s.total_ms > 0 ? s.frames_coded * 1000.0 / s.total_ms : 0;
 }

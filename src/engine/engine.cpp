@@ -18,7 +18,7 @@ int worker_count(int32_t threads) {
   return threads == 0 ? processor_count() : threads == 1 ? 0 : threads;
 }
 
-// Pictures coded at the same time: few are enough, since each keeps many threads busy.
+// Returns how many pictures are coded at the same time. A few are enough, since each keeps many threads busy.
 int32_t parallel_pictures(const InternalSettings& settings) {
   if (settings.DetachThreads == 0) return 1;
   if (settings.NumParallelPics != 0) return settings.NumParallelPics;
@@ -26,7 +26,7 @@ int32_t parallel_pictures(const InternalSettings& settings) {
   return threads < 16 ? 2 : threads < 32 ? 3 : 4;
 }
 
-// False: no valid settings come out of the record.
+// Brings the settings into their ranges. Returns false if that does not make them valid.
 bool make_valid(InternalSettings& settings, const FrameInfo& frame) {
   if (!settings_validate(settings, frame)) return false;
   // Film grain is not preserved on the plain level (see cpu_opt in the public header).
@@ -36,7 +36,8 @@ bool make_valid(InternalSettings& settings, const FrameInfo& frame) {
 
 }  // namespace
 
-// Everything that lives from Start to Stop. Members end in reverse order: first the loop, then what it uses.
+// Everything that lives from Start to Stop. Members are destroyed in reverse order: first the loop, then what
+// it uses.
 struct CVideoEncoderAVC::Run {
   Run(const CodingParamsPtr& params, const InternalSettings& settings, IVideoCallback& callback,
       StatsStore* statistics, PictureHook hook, const HostCallbacks& host, std::pmr::memory_resource* memory)
@@ -57,7 +58,8 @@ struct CVideoEncoderAVC::Run {
   }
   ~Run() { stop(); }
 
-  // For work without which the stream is not whole. False: the run has failed, now or before.
+  // Does work without which the stream is not whole, so an exception from it makes the run fail. Returns
+  // false if the run has failed, now or before.
   template <class Work>
   bool attempt(Work work) {
     try {
@@ -72,7 +74,7 @@ struct CVideoEncoderAVC::Run {
   void run_loop() {
     loop_thread_id = std::this_thread::get_id();
     attempt([this] { loop.run(); });
-    loop_thread_id = std::thread::id();  // a host that stops at once has run the loop itself, in join()
+    loop_thread_id = std::thread::id();  // join() may have run the loop on the host's thread
     source.Abort();
     coder.loop_has_ended();
   }
@@ -102,17 +104,17 @@ struct CVideoEncoderAVC::Run {
   SharedThreadPool loop_thread;
   ForkJoin loop_task;
 
-  // Of the host's thread.
+  // Only the host's thread uses the following members.
   TransrateEntry& streams(std::pmr::memory_resource* memory) {
     if (!transrater)
       transrater = make_owned<TransrateEntry>(
           memory, TransrateEntry::Setup{params, coder, reporter, hook, level, host, memory});
     return *transrater;
   }
-  Owned<TransrateEntry> transrater;  // from the first stream on
+  Owned<TransrateEntry> transrater;  // made for the first coded stream
   bool frames_put = false;           // since the last flush
   bool drained = false;
-  std::optional<StreamPiece::Mode> stream;  // the input is a stream now
+  std::optional<StreamPiece::Mode> stream;  // set while the input is a coded stream
 };
 
 CVideoEncoderAVC::CVideoEncoderAVC(const HostCallbacks& host, std::pmr::memory_resource* memory)
@@ -183,7 +185,8 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
   return result;
 }
 
-// This thread delivers in place of the loop's, which has nothing to do.
+// Lets this thread deliver pictures while the loop has nothing to do. For that time, it counts as the loop's
+// thread: what the host's callback must not call is refused here, too.
 template <class Work>
 bool CVideoEncoderAVC::deliver_here(Work work) {
   run_->loop_thread_id = std::this_thread::get_id();
@@ -211,7 +214,7 @@ bool CVideoEncoderAVC::PutStream(const StreamPiece& piece) {
   return deliver_here([&] { return run_->streams(memory_).put(piece); });
 }
 
-// Frames go on where the stream ends.
+// Ends the coded stream, if there is one. On the time line, the frames that follow go on where it ends.
 bool CVideoEncoderAVC::end_stream() {
   if (!run_->stream) return true;
   run_->stream.reset();
@@ -240,7 +243,8 @@ bool CVideoEncoderAVC::Flush() {
     return false;
   }
   run_->coder.wait_until_drained();
-  run_->changes.input_restarts();  // only now: a change is not meant for the frames before it
+  // Only now, since waiting changes are not meant for the frames before the flush.
+  run_->changes.input_restarts();
   return !run_->failed();
 }
 
@@ -255,7 +259,7 @@ void CVideoEncoderAVC::Drain() {
 bool CVideoEncoderAVC::FinishStream() {
   if (!run_) return true;
   if (run_->failed()) return false;
-  // The loop has ended: this thread delivers in its place.
+  // The loop has ended, so this thread delivers in its place.
   run_->loop_thread_id = std::this_thread::get_id();
   const bool delivered = run_->attempt([this] {
     BitWriter unit(memory_);

@@ -19,11 +19,11 @@ namespace h264out {
 
 class StatsStore;
 
-// What the host hears when data that it has put is not taken.
+// What the host is told when its data can't be used.
 inline constexpr char kNotAttached[] = "H.264/AVC Error: failed to attach video data.";
 
-// The encoder behind the exported functions. One host thread calls it at a time; GetStatistics may come from
-// any.
+// The encoder behind the exported functions. Only one thread of the host may call it at a time; but any
+// thread may call GetStatistics.
 //
 //   SetSettings, Start, PutFrame ..., Flush, [PutFrame ..., Flush,] Drain, FinishStream, Stop, [Start ...]
 //
@@ -39,50 +39,52 @@ class CVideoEncoderAVC {
 
   State GetState() const { return state_; }
 
-  // Clamps the record and keeps it for the next Start. False: no valid settings come out of it, nothing is
-  // kept.
+  // Brings the settings into their ranges, and keeps them for the next Start. Returns false, and keeps
+  // nothing, if that does not make them valid.
   bool SetSettings(InternalSettings settings, const FrameInfo& frame);
-  const InternalSettings& GetSettings() const {
-    return settings_;
-  }  // as clamped, with changes made while running
+  // These settings are in their ranges, and include the changes made while running.
+  const InternalSettings& GetSettings() const { return settings_; }
   const FrameInfo& GetFrameInfo() const { return frame_; }
-  // While running: tools change with the next picture, everything else with the next IDR picture behind the
-  // frames put so far. False: refused, nothing changes.
+  // While the encoder runs, coding tools change with the next picture, and everything else with the next IDR
+  // picture behind the frames put so far. Returns false, and changes nothing, if the settings are refused.
   bool UpdateSettings(InternalSettings settings);
-  // Parameter set of the configuration module, sent as user data; copied. 1 to 4,096 bytes.
+  // Copies the parameter set of the configuration module, which the stream carries as user data. It has 1 to
+  // 4,096 bytes.
   bool SetConfigParamSet(std::span<const uint8_t> bytes);
 
-  // Builds everything that a run needs. On failure the engine is stopped again. `statistics` are those of
-  // two-pass coding, or null; they are written on the engine's thread. `hook` sees the pictures of streams
-  // that are coded again; it may be null.
+  // Builds everything that a run needs. If it fails, the engine is stopped again. `statistics` are those of
+  // two-pass coding, or null; they are written on the engine's thread. `hook` gets the pictures of coded
+  // streams that are coded again, and may be null.
   bool Start(IVideoCallback& callback, StatsStore* statistics, PictureHook hook = nullptr);
-  // The caller was itself called by the engine, so it cannot wait for it.
+  // Returns true if the caller was itself called by the engine, and therefore must not wait for it.
   bool IsOwnThread() const;
-  // Blocks while the input queue is full.
+  // Takes a frame. Blocks while the input queue is full.
   PutResult PutFrame(const EncodeRequest& request);
-  // A coded stream in place of frames: it goes through or is coded again on this thread, and what is whole
-  // has been delivered when the call returns. Begin a stream, or one with another mode, before its first
-  // piece: that delivers everything put before. When it fails, the host has been told why.
+  // Takes a piece of a coded stream in place of frames. The stream is passed on or coded again on this
+  // thread, and whatever is complete has been delivered when the call returns. BeginStream() delivers
+  // everything that was put before; PutStream() calls it if the caller has not. If the stream itself is at
+  // fault, the host has been told why.
   bool BeginStream(StreamPiece::Mode mode);
   bool PutStream(const StreamPiece& piece);
-  // The SEI user data in a piece of a stream, for the next frame. The list is valid until the next call.
+  // Finds the SEI user data in a piece of a coded stream, for the next frame. The list is valid until the
+  // next call.
   bool CollectUserData(std::span<const uint8_t> stream, const HostUserDataItem*& list);
-  // End of the input: returns when every frame put so far has been delivered. More frames may follow. False:
-  // a frame could not be delivered.
+  // Ends the input, and returns when every frame put so far has been delivered. More frames may follow.
+  // Returns false if a frame could not be delivered.
   bool Flush();
-  // Stops the loop; frames still in the encoder are dropped, and further ones refused.
+  // Stops the loop. Frames that are still in the encoder are dropped, and further ones are refused.
   void Drain();
-  // After Drain: delivers the end-of-sequence unit if the settings ask for one. False: the stream is not
-  // whole.
+  // Delivers the end-of-sequence unit if the settings ask for one. Called after Drain. Returns false if the
+  // stream is not whole.
   bool FinishStream();
   void Stop();
 
-  // The parameter sets of the current settings as NAL units, also without Start.
+  // Returns the parameter sets of the current settings as NAL units. The encoder need not run.
   std::pmr::vector<uint8_t> GetParSets() const;
 
   EncoderStatistics GetStatistics() const;
-  // Writes the statistics as text, in the form that PrintProgress asks for. No exported function does this;
-  // it serves programs that link the engine. False without a file.
+  // Writes the statistics as text, in the form that PrintProgress asks for. Returns false without a file. No
+  // exported function reaches this; it serves programs that link the engine.
   bool PrintQualitySummary(std::FILE* file) const;
 
  private:

@@ -42,7 +42,8 @@ bool next_unit(std::span<const uint8_t>& data, Unit& unit) {
   return true;
 }
 
-// The data, and what follows a delimiter in front, have long start codes.
+// Returns true if the data begins with a start code of four bytes and, where an access unit delimiter comes
+// first, the NAL unit behind that does so, too.
 bool begins_as_expected(std::span<const uint8_t> data) {
   constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
   constexpr size_t kDelimiterSize = sizeof(kStartCode) + 2;
@@ -54,7 +55,7 @@ bool begins_as_expected(std::span<const uint8_t> data) {
   return (data[sizeof(kStartCode)] & 31) != kNalAccessUnitDelimiter || has_start_code(kDelimiterSize);
 }
 
-// The message that carries the format's time code: user data of this size, which begins with the format's
+// The SEI message that carries the format's time code: user data of this size, which begins with the format's
 // UUID and a name.
 constexpr char kName[4] = {'U', 'M', 'I', 'D'};
 constexpr size_t kUserDataSize = 497;
@@ -70,7 +71,8 @@ bool has_time_code(const Unit& unit) {
          std::equal(std::begin(kName), std::end(kName), message.begin() + 4 + sizeof(kCameraUuid));
 }
 
-// Where idr_pic_id stands in a slice; 0 if it is not one of the values 3 to 5 that the formats use.
+// Returns the position of idr_pic_id in a slice, in bits. Returns 0 if the id is none of 3 to 5, which the
+// formats use.
 size_t idr_pic_id_position(std::span<const uint8_t> slice, const CodingParams& params) {
   BitReader reader(slice);
   reader.read_ue();  // first_mb_in_slice
@@ -87,7 +89,7 @@ bool is_25_hz_family(double rate) {
   return rate == 25 || rate == 50 || rate == 100;
 }
 
-// Binary coded decimals in the low bits; the others keep their flags.
+// Returns `value` as two binary-coded decimals, with the bits of `old` that `flags` selects.
 uint8_t with_decimal(uint8_t old, int32_t value, uint8_t flags) {
   return static_cast<uint8_t>((old & flags) | (value / 10 << 4 | value % 10));
 }
@@ -100,6 +102,8 @@ void set_time_code(std::span<uint8_t> message, const EncPicture& picture) {
   if (item[0] != kTimeCodeTag) return;
   item[2] = with_decimal(item[2], time.frames, 0xC0);
   item[3] = with_decimal(item[3], time.seconds, 0x80);
+  // With 25 frames a second, the flags beside minutes and hours have other places than with 30 (SMPTE ST
+  // 12-1).
   const uint8_t minutes = item[5], hours = item[6];
   if (is_25_hz_family(rate)) {
     item[5] = static_cast<uint8_t>(with_decimal(0, time.minutes, 0) | (minutes & 0x40) << 1);
@@ -109,7 +113,7 @@ void set_time_code(std::span<uint8_t> message, const EncPicture& picture) {
     item[6] =
         static_cast<uint8_t>(with_decimal(0, time.hours, 0) | (hours & 0x40) << 1 | (hours & 0x80) >> 1);
   }
-  // Items that would contradict the new time.
+  // Further items of the message that would contradict the new time are blanked.
   for (int i = 1; i <= 6; ++i) {
     uint8_t* other = item + i * kItemSize;
     if (other[0] == kBinaryGroupTag || (other[0] >= 98 && other[0] <= 100))
@@ -117,7 +121,7 @@ void set_time_code(std::span<uint8_t> message, const EncPicture& picture) {
   }
 }
 
-// Pictures that carry parameter sets.
+// Returns true if the access unit of this picture has to carry parameter sets.
 bool needs_parameter_sets(const EncPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
   return picture.is(kPicNewParameterSets) || video_type_has(settings.VideoType, kTypeXavcIntraCbg) ||
@@ -126,7 +130,8 @@ bool needs_parameter_sets(const EncPicture& picture) {
           settings.WritePPS != 0);
 }
 
-// Returns where the picture parameter set begins.
+// Writes the stream's parameter sets, each in an area of fixed size as the formats have them. Returns where
+// the picture parameter set begins.
 size_t write_parameter_sets(const EncPicture& picture, BitWriter& out, size_t begin,
                             std::pmr::memory_resource* memory) {
   constexpr size_t kArea = 256;
@@ -141,7 +146,8 @@ size_t write_parameter_sets(const EncPicture& picture, BitWriter& out, size_t be
   return second;
 }
 
-// The units of a picture: with fields, the second ones begin with the second delimiter.
+// Returns the NAL units of a picture. Where fields are coded, the host gives both of them together: the
+// second begins with the first other NAL unit behind the slices of the first.
 std::span<const uint8_t> part_of(const EncPicture& picture) {
   std::span<const uint8_t> data = picture.source->given_access_unit, rest = data;
   if (!picture.is_field()) return data;
@@ -156,14 +162,15 @@ std::span<const uint8_t> part_of(const EncPicture& picture) {
   return picture.is(kPicFirstField) ? data.first(end) : data.subspan(end);
 }
 
-// What may stand behind the slices without belonging to the picture: the end of a sequence or stream, filler.
+// Returns true for NAL units that may follow the slices without belonging to the picture: the end of a
+// sequence or stream, and filler data.
 bool may_end_access_unit(const Unit& unit) {
   return unit.type() >= kNalEndOfSequence && unit.type() <= kNalFiller;
 }
 
-// The id keeps its length in the slice header, and ue(v) has five bits for 3 to 6. Consecutive IDR pictures
-// have different ids (7.4.3): another id becomes one of the same parity, which the pictures around it don't
-// have.
+// Returns an idr_pic_id that can replace one of 3 to 5 in a slice header without changing its length: ue(v)
+// has five bits for 3 to 6. Consecutive IDR pictures need different ids (7.4.3), so any other id becomes one
+// of these with the same parity, which the pictures next to it don't have.
 uint32_t id_of_five_bits(uint32_t idr_pic_id) {
   return idr_pic_id >= 3 && idr_pic_id <= 6 ? idr_pic_id : 4 + idr_pic_id % 2;
 }
@@ -172,7 +179,8 @@ uint32_t id_of_five_bits(uint32_t idr_pic_id) {
 
 const char* find_unusable(std::span<const uint8_t> data, const CodingParams& params,
                           std::pmr::memory_resource* memory) {
-  // Pictures that refer to others could not refer to this one.
+  // The decoded picture buffer does not hold a picture that was coded elsewhere, so later ones could not
+  // refer to it.
   if (!video_type_has(params.settings.VideoType, kTypeAllIntra))
     return "the video type of this stream takes none";
   if (!begins_as_expected(data)) return "it doesn't begin with a start code of four bytes";
@@ -219,7 +227,8 @@ PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out
   bool first = true, first_message = true, after_slices = false;
   while (next_unit(data, unit)) {
     if (unit.type() == kNalAccessUnitDelimiter) continue;
-    if (after_slices && may_end_access_unit(unit)) continue;  // the sequence goes on, and padding is our own
+    if (after_slices && may_end_access_unit(unit))
+      continue;  // the sequence goes on, and this encoder adds its own filler
     after_slices = unit.is_slice();
     const bool is_set = unit.type() == kNalSps || unit.type() == kNalPps || unit.type() == kNalFiller;
     if (first && needs_sets && unit.type() != kNalSps) {

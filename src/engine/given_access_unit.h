@@ -12,12 +12,13 @@ namespace h264out {
 // The host may give a coded access unit of a camera format in place of a frame: an intra picture, as this
 // encoder writes it for that format. With fields, it gives the units of both.
 
-// Why the data can't take the place of a picture in this stream, or null if it can. What can't is refused
-// when the host gives it. Headers are read, slice data is not.
+// Says why the data can't take the place of a picture in this stream, or returns null if it can. Called when
+// the host gives the data, so that it is refused at once. Headers are read, slice data is not.
 const char* find_unusable(std::span<const uint8_t> data, const CodingParams& params,
                           std::pmr::memory_resource* memory);
 
-// Writes the unit of a picture with parameter sets, identifier and time code that fit into this stream.
+// Writes the given access unit of a picture, with parameter sets, idr_pic_id and time code that fit into this
+// stream.
 PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out,
                                        std::pmr::memory_resource* memory);
 

@@ -9,10 +9,10 @@
 namespace h264out {
 namespace {
 
-// More than the header of an intra slice can take.
+// No header of an intra slice takes as many bytes.
 constexpr size_t kMaxSliceHeader = 256;
 
-// The stream's own sets, by the way that they take to a decoder.
+// Returns the parameter sets of the stream as a decoder has them: written, and read again.
 ParameterSets sets_of(const CodingParams& params, std::pmr::memory_resource* memory) {
   ParameterSets sets(memory);
   BitWriter scratch(memory), out(memory);
@@ -32,7 +32,7 @@ ParameterSets sets_of(const CodingParams& params, std::pmr::memory_resource* mem
   return sets;
 }
 
-// Columns and rows of macroblocks, and the samples cropped at each side.
+// Returns the columns and rows of macroblocks, and the samples that are cropped at each side.
 std::array<int32_t, 6> size_of(const SeqParams& seq) {
   const int32_t field_lines = seq.frame_mbs_only_flag ? 1 : 2;
   const int32_t unit_x = seq.chroma_format_idc == 1 || seq.chroma_format_idc == 2 ? 2 : 1;
@@ -83,7 +83,8 @@ const char* GivenUnitHeaders::take_slice(std::span<const uint8_t> unit) {
   if (forbidden_zero_bit || slice_.header.slice_type != kSliceI) return "a slice header is damaged";
   if (const char* difference = find_difference(slice_, params_)) return difference;
 
-  // With other sets, the same bits may just as well read as another header.
+  // Most pictures are written without their own parameter sets. Read with those of the stream, the same bits
+  // might make another header.
   const bool readable = read_slice_header(slice_in_stream_, stream_) == nullptr;
   const SliceHeaderFields &a = slice_.header, &b = slice_in_stream_.header;
   return readable && a.idr_pic_id == b.idr_pic_id && a.slice_qp_delta == b.slice_qp_delta &&

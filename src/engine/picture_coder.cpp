@@ -12,12 +12,13 @@
 namespace h264out {
 namespace {
 
-// Bits that the format wants to be left free in every access unit.
+// Returns the bits that the format reserves in every access unit. They are filled with filler data.
 int32_t reserved_bits(const CodingParams& params) {
   return video_type_has(params.settings.VideoType, kTypeReservedBits) ? 48 : 0;
 }
 
-// The analysis knows only the sum of a slice's bits, not how macroblock headers and residuals share it.
+// The analysis estimates only the sum of a slice's bits, not how macroblock headers and residuals share it.
+// So all of it counts as residual.
 RcSliceStats estimated_stats(const SliceReport& report) {
   RcSliceStats stats = report.analysis;
   stats.residual_bits = static_cast<uint32_t>(report.bits);
@@ -80,8 +81,8 @@ LoopServices::Fetched PictureCoder::fetch(int slot) {
   return Fetched::kPicture;
 }
 
-// The pictures before have left, so everything can be replaced. The buffer model goes on with its clock and
-// fullness.
+// Puts all changed settings into force. That is safe because every earlier picture has been delivered. The
+// buffer model goes on with the same clock and fullness.
 void PictureCoder::change_settings() {
   params_ = setup_.changes.apply_all(*params_, setup_.memory);
   tools_ = make_slice_tools(*params_, setup_.memory);
@@ -93,8 +94,9 @@ void PictureCoder::change_settings() {
   planning_ = committed_->clone(setup_.memory);
 }
 
-// The band of intra macroblock rows that travels over the picture. Only reference frames move it on: if each
-// field did, an even number of steps would leave half of the lines out for ever.
+// Returns where the band of intra macroblock rows begins that travels over the pictures (intra refresh). Only
+// reference frames move it on: if each field did, an even number of steps would leave half of the lines out
+// for ever.
 int32_t PictureCoder::next_refresh_row(const EncPicture& picture) {
   const InternalSettings& settings = params_->settings;
   if (settings.AIRMode == kNoIntraRefresh) return -1;
@@ -137,6 +139,8 @@ void PictureCoder::prepare(int slot) {
 void PictureCoder::choose_qp(int slot) {
   EncPictureJob& j = job(slot);
   EncPicture& picture = *j.picture;
+  // The planning controller begins with what is certain, and then takes in the pictures in flight with their
+  // estimated sizes. So the QP does not depend on how far they have come.
   if (committed_->IsPictureStarted()) {
     planning_->CopyState(*committed_);
     for (const int earlier : in_flight_) {
@@ -167,7 +171,8 @@ PictureSize PictureCoder::estimated_size(const EncPictureJob& j) const {
   return size_of(j, slice_bits + j.planning_checks.extra_bits, slice_bits);
 }
 
-// Tells the planning controller of a picture that it has forgotten by taking over the committed one's state.
+// Tells the planning controller again of a picture in flight, which it has forgotten by taking over the
+// committed controller's state.
 void PictureCoder::replay(const EncPictureJob& j) {
   if (!j.picture->source->given_access_unit.empty()) return;
   planning_->StartPicture(*j.picture, true);

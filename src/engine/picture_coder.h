@@ -21,9 +21,9 @@
 
 namespace h264out {
 
-// What the loop's steps mean for a picture: takes it from the queues, has its slices coded on the pool,
-// judges its size with two rate controllers, and puts the access unit together. Everything here runs on the
-// loop's thread, and the tasks that it forks on the pool's.
+// Does the steps of the loop: takes pictures from the queue, has their slices coded on the pool, judges their
+// sizes with two rate controllers, and puts the access units together. All of this runs on the loop's thread,
+// except for the tasks that it forks.
 class PictureCoder final : public LoopServices {
  public:
   struct Setup {
@@ -41,17 +41,18 @@ class PictureCoder final : public LoopServices {
   };
   explicit PictureCoder(const Setup& setup);
 
-  void stop();  // any thread; the loop then returns
-  // Host's thread, after the input queue's Flush: returns when every frame put before has been delivered, or
-  // the loop has ended.
+  void stop();  // may be called from any thread; ends the loop
+  // Called on the host's thread, after the input queue's Flush(). Returns when every frame put before has
+  // been delivered, or the loop has ended.
   void wait_until_drained();
   void loop_has_ended();
-  void sum_up_warnings() const { warnings_.sum_up(); }  // when the loop has ended
+  void sum_up_warnings() const { warnings_.sum_up(); }  // called when the loop has ended
 
-  // Coded streams go through the host's thread, while every picture has been delivered and the loop is idle.
+  // The host's thread passes coded streams on by itself, while the loop is idle and every picture has been
+  // delivered. It counts their pictures with these functions.
   void begin_stream() { queue_.BeginStream(); }
   StreamTimes place_stream_picture(const StreamPlace& place) { return queue_.CountStreamPicture(place); }
-  // The buffer model counts their pictures, too.
+  // Gives access to the buffer model, which has to know their sizes, too.
   RateControl& buffer_model() { return *committed_; }
 
   Fetched fetch(int slot) override;

@@ -16,7 +16,8 @@
 
 namespace h264out {
 
-// A slot for one picture in flight: what is allocated once and used by every picture that passes through.
+// A slot for one picture in flight. It holds what is allocated once and then used by every picture that
+// passes through.
 struct EncPictureJob {
   // `bell` is rung whenever some of the slot's work has ended. Throws std::bad_alloc.
   EncPictureJob(const CodingParams& params, SharedThreadPool& pool, Bell& bell, CpuLevel level,
@@ -29,7 +30,7 @@ struct EncPictureJob {
   AlignedVector<MbFilterInfo> filter_info;
   AlignedVector<MbSearchHint> hints;
   std::pmr::vector<int8_t> qp_map;
-  std::pmr::vector<SliceInfo> slice_info;  // for the loop filter, as the slices were analysed
+  std::pmr::vector<SliceInfo> slice_info;  // what the loop filter needs, copied when the analysis has ended
   std::pmr::vector<Owned<SliceCtx>> slices;
   BitWriter access_unit;
   PictureHeaders headers;  // in front of its slices
@@ -42,7 +43,7 @@ struct EncPictureJob {
   PictureSizes sizes;
   double fetch_ms = 0;  // when the picture was taken
 
-  // Last, so that they end before what their tasks use.
+  // These are declared last, so that they are destroyed before anything that their tasks use.
   ForkJoin analysis, filter, entropy;
 };
 

@@ -7,7 +7,7 @@ PictureLoop::PictureLoop(LoopServices& services, Bell& bell, int slots, std::pmr
 
 void PictureLoop::run() {
   for (;;) {
-    const uint64_t seen = bell_.count();  // before anything is looked at, the wish to stop included
+    const uint64_t seen = bell_.count();  // read first, so that nothing that happens from now on is missed
     if (services_.stopping()) break;
     bool moved = fetch();
     for (int position = 0; position < in_flight_; ++position) moved |= advance(position);
@@ -38,7 +38,7 @@ bool PictureLoop::advance(int position) {
   switch (slot.stage) {
     case Stage::kFetched:
       if (!may_analyse(position)) return false;
-      if (slot.given) {  // not before its turn, or the next picture would overtake the one before
+      if (slot.given) {  // it waits for its turn: the next picture must not overtake the one before
         slot.stage = Stage::kAccepted;
         slot.reconstructed = true;
         return true;
@@ -87,8 +87,9 @@ bool PictureLoop::judge_head() {
   return true;
 }
 
-// Also a refused picture waits for the newest one: what a pass leaves behind in a picture and its references
-// must not depend on how far it had come.
+// A refused picture, too, waits until the newest one is reconstructed. Otherwise, what the cancelled pass
+// leaves behind in the pictures and their references would depend on how far it had come, and so would the
+// stream.
 bool PictureLoop::follow_verdict() {
   if (in_flight_ == 0 || at(0).stage < Stage::kRefused || !(full() || ending_)) return false;
   if (!at(in_flight_ - 1).reconstructed) return false;
@@ -102,8 +103,8 @@ bool PictureLoop::follow_verdict() {
   return true;
 }
 
-// The head keeps the QP that the verdict has set. The pictures behind it start over: they refer to it, and
-// their QPs follow from its size.
+// The oldest picture is coded again at the QP that judge_size() has set. Those behind it start over, because
+// they refer to it and their QPs follow from its size.
 void PictureLoop::code_head_again() {
   for (int position = 0; position < in_flight_; ++position) {
     Slot& slot = at(position);

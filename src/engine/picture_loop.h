@@ -8,8 +8,8 @@
 
 namespace h264out {
 
-// What the loop has done with a picture. Slots are numbered; each holds one picture from fetch() to
-// deliver(). Starting functions return at once, and ring the bell when their work has ended.
+// The steps that PictureLoop takes with a picture. Each slot holds one picture from fetch() to deliver().
+// Functions that start something return at once, and ring the bell when it has ended.
 class LoopServices {
  public:
   enum class Fetched {
@@ -21,11 +21,11 @@ class LoopServices {
   enum class Verdict { kAccept, kCodeAgain };
 
   virtual Fetched fetch(int slot) = 0;
-  // Every frame has been fetched, and the host has said that there are no more.
+  // Returns true when every frame has been fetched, and the host has said that there are no more.
   virtual bool input_ended() = 0;
   virtual bool stopping() = 0;
 
-  // In coding order, when all earlier pictures are reconstructed and stored.
+  // Both are called in coding order, when all earlier pictures are reconstructed and stored.
   virtual void prepare(int slot) = 0;  // references; once for each picture
   virtual void choose_qp(int slot) = 0;
 

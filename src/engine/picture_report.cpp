@@ -58,7 +58,7 @@ bool PictureReporter::deliver_stream_picture(const OutputRecord& record, const S
   return !failed_;
 }
 
-// With the lock held.
+// Called with the lock held.
 void PictureReporter::add_stream_bits(int32_t bytes) {
   EncoderStatistics& s = statistics_;
   s.total_bits += 8.0 * bytes;
@@ -145,7 +145,8 @@ void PictureReporter::measure_quality(const EncPicture& picture) {
   statistics_.run_ssim.y = run_[0].ssim();
 }
 
-// The alpha plane stands in the place of its luma.
+// Measures an auxiliary picture, whose alpha plane takes the place of luma. No exported function reaches
+// this.
 void PictureReporter::measure_alpha(const EncPicture& picture) {
   const int depth = picture.params->settings.BitDepthLuma;
   const PlaneErrors alpha = measure_plane(picture, 0, level_);
@@ -158,7 +159,7 @@ void PictureReporter::measure_alpha(const EncPicture& picture) {
   statistics_.run_ssim.alpha = alpha_run_.ssim();
 }
 
-// Of a whole frame, so with the second field of a pair.
+// Previews show whole frames, so the second field of a pair sends them.
 void PictureReporter::send_previews(const EncPicture& picture) {
   if (picture.is(kPicFirstField) || !picture.recon) return;
   const SourceFrame& source = *picture.source;

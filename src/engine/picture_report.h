@@ -12,18 +12,20 @@
 
 namespace h264out {
 
-// Completes a picture: statistics, quality, previews, and the access unit itself, all of which go to the
-// callback.
+// Reports finished pictures: it updates the statistics, measures the quality, and hands previews and access
+// units to the callback.
 class PictureReporter {
  public:
   PictureReporter(IVideoCallback& callback, const CodingParams& params, CpuLevel level);
 
-  // Host's thread. A frame counts before its picture can come out, and is taken back if it is refused.
+  // Called on the host's thread, with 1 before a frame is put, since its picture may come out at once, and
+  // with -1 if it is then refused.
   void count_received(int32_t frames);
-  // An auxiliary picture goes on with the access unit of the picture before it.
+  // Delivers a coded picture. The data of an auxiliary picture belongs to the access unit of the picture
+  // before it.
   void deliver(EncPictureJob& job, int32_t parallel_pictures);
-  // A picture of a coded stream. Its bytes are those of `record`; further ones may follow as units without a
-  // picture.
+  // What the statistics count of a picture of a coded stream. deliver_stream_picture() delivers it with the
+  // bytes of `record`. More bytes of the same picture may follow with deliver_stream_unit().
   struct StreamPicture {
     bool second_field = false;
     uint32_t duration_ticks = 0;
@@ -34,10 +36,10 @@ class PictureReporter {
   bool deliver_stream_picture(const OutputRecord& record, const StreamPicture& picture,
                               const RateControl& buffer_model);
   bool deliver_stream_unit(std::span<const uint8_t> unit);
-  // What ends the last access unit, such as the end-of-sequence unit.
+  // Delivers NAL units that belong to the last access unit, such as the end of the sequence.
   bool deliver_unit_without_picture(std::span<const uint8_t> unit);
 
-  EncoderStatistics statistics() const;    // any thread
+  EncoderStatistics statistics() const;    // may be called from any thread
   bool failed() const { return failed_; }  // the host did not take an access unit
 
  private:

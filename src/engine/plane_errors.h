@@ -7,7 +7,7 @@
 
 namespace h264out {
 
-// How far reconstructed planes are from their sources: one plane, or the sum of several.
+// How much reconstructed planes differ from their sources: one plane, or the sum of several.
 struct PlaneErrors {
   double squared_error = 0, samples = 0;
   double ssim_sum = 0;
@@ -18,7 +18,8 @@ struct PlaneErrors {
   double ssim() const;               // the mean of the planes
 };
 
-// Of a reconstructed frame or field. SSIM is measured for component 0 alone, and only if the settings ask.
+// Measures a plane of a reconstructed frame or field. SSIM is only measured for component 0, and only if the
+// settings ask for it.
 PlaneErrors measure_plane(const EncPicture& picture, int component, CpuLevel level);
 
 }  // namespace h264out

@@ -16,7 +16,7 @@ namespace {
 
 constexpr char kBlockName[] = "/PsnrQuality";
 constexpr char kEventName[] = "/PsnrQualityEvent";
-constexpr char kEventObject[] = "/sem.PsnrQualityEvent";  // where Linux keeps it
+constexpr char kEventObject[] = "/sem.PsnrQualityEvent";  // the file in which Linux keeps the semaphore
 
 struct Record {
   float psnr_y, psnr_u, psnr_v;
@@ -31,7 +31,7 @@ struct Record {
 };
 static_assert(sizeof(Record) == 32);
 
-// An object in shared memory, if it exists and is of this user.
+// An object in shared memory. It is only used if it exists and belongs to the same user.
 class OwnObject {
  public:
   explicit OwnObject(const char* name) : file_(shm_open(name, O_RDWR, 0)) {
@@ -54,11 +54,11 @@ class OwnObject {
 
 }  // namespace
 
-// As the monitor lays it out.
+// The block of shared memory, as the monitor lays it out.
 struct QualityMonitor::Block {
-  uint32_t size;  // written by the monitor, as the next three
+  uint32_t size;  // the monitor writes this and the next three
   uint32_t capacity;
-  std::atomic<uint32_t> busy;  // it is reading
+  std::atomic<uint32_t> busy;  // not 0 while the monitor reads
   uint32_t header_words;
   uint32_t reserved[12];
   uint32_t pictures;
@@ -81,7 +81,7 @@ QualityMonitor::QualityMonitor(const CodingParams& params) {
   if (memory == MAP_FAILED) return;
   block_ = static_cast<Block*>(memory);
   size_ = object.size();
-  // What the monitor says of its block counts only as far as there is memory.
+  // The monitor's word for its capacity is only believed as far as there is memory.
   capacity_ =
       std::min(block_->capacity, static_cast<uint32_t>((size_ - offsetof(Block, records)) / sizeof(Record)));
   if (OwnObject(kEventObject).size() != 0) event_ = sem_open(kEventName, 0);

@@ -10,21 +10,22 @@
 
 namespace h264out {
 
-// An outside program may watch the quality of the pictures. It makes a block of shared memory, into which the
-// encoder writes a record for each picture, and a semaphore that is posted after it. Mostly there is none,
-// and nothing happens.
+// Reports every picture to an outside program that watches the quality. That program makes a block of shared
+// memory, into which the encoder writes a record for each picture, and a semaphore, which is posted after
+// each record. Without such a program, nothing happens.
 class QualityMonitor {
  public:
-  // Only objects of the same user are trusted.
+  // Looks for the objects of a monitor. Only those of the same user are trusted.
   explicit QualityMonitor(const CodingParams& params);
   ~QualityMonitor();
   QualityMonitor(const QualityMonitor&) = delete;
   QualityMonitor& operator=(const QualityMonitor&) = delete;
 
-  // Whether somebody watches: then quality has to be measured.
+  // Returns true if a monitor is there. Quality then has to be measured for it.
   static bool is_present();
 
-  // Gives the monitor a moment to read. One that does not come back is left alone from then on.
+  // Writes a record, and waits up to a second while the monitor reads. If it is still not done then, nothing
+  // is written any more.
   void write(const EncPicture& picture, uint32_t bits, const QualityFigures& psnr);
 
  private:

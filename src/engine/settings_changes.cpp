@@ -5,8 +5,9 @@
 namespace h264out {
 namespace {
 
-// Vectors stay within what the sequence parameter set has promised. What is held back here still differs
-// from the settings in force, so the next IDR picture brings it with new parameter sets.
+// Keeps motion vectors within the limits that the stream's sequence parameter set has announced. What is held
+// back here still differs from the settings in force, so the next IDR picture brings it with new parameter
+// sets.
 InternalSettings with_announced_vectors(InternalSettings settings, const CodingParams& params) {
   const VuiParams& vui = params.seq.vui;
   settings.SearchRange = std::min(settings.SearchRange, params.level_row->MaxVmvR);
@@ -30,7 +31,7 @@ void SettingsChanges::queue(const InternalSettings& settings, int32_t first_fram
     waiting_.push_back({settings, first_frame});
 }
 
-// The frames that the changes were meant for are all coded: only the newest still counts.
+// All frames so far are coded, so only the newest change still counts.
 void SettingsChanges::input_restarts() {
   std::lock_guard lock(mutex_);
   if (waiting_.empty()) return;
@@ -38,7 +39,8 @@ void SettingsChanges::input_restarts() {
   waiting_.front().first_frame = 0;
 }
 
-// The newest tools, whichever frames they were meant for.
+// Takes the newest coding tools at once, whichever frames they were meant for: no parameter set has to
+// announce them.
 CodingParamsPtr SettingsChanges::apply_tools(const CodingParamsPtr& params,
                                              std::pmr::memory_resource* memory) {
   std::lock_guard lock(mutex_);
@@ -55,7 +57,7 @@ bool SettingsChanges::full_change_due(const SourceFrame& frame) {
       waiting_, [&](const Change& change) { return change.first_frame > frame.input_number; });
   if (later == waiting_.begin()) return false;
   waiting_.erase(waiting_.begin(), later - 1);
-  copy_tools(waiting_.back().settings, waiting_.front().settings);  // those of the newest hold already
+  copy_tools(waiting_.back().settings, waiting_.front().settings);  // the newest tools are in force already
   return frame.idr && !(waiting_.front().settings == in_force_);
 }
 

@@ -13,19 +13,22 @@ namespace h264out {
 
 using CodingParamsPtr = std::shared_ptr<const CodingParams>;
 
-// Changes of the settings on their way from the host's thread to the loop's. Each is meant for the frames
-// from a certain one on, and the loop may be many frames behind the host: a newer change must not put an
-// older one off. An IDR picture takes the newest that is meant for it, and with it all that came before.
+// Carries changes of the settings from the host's thread to the loop's. Each is meant for the frames from a
+// certain one on, and the loop may be many frames behind the host. So a newer change must not replace an
+// older one that is still waiting for its frames. An IDR picture takes the newest change that is meant for
+// it, and with it all earlier ones.
 class SettingsChanges {
  public:
   SettingsChanges(const InternalSettings& in_force, std::pmr::memory_resource* memory)
       : in_force_(in_force), waiting_(memory) {}
 
-  // Host's thread. `first_frame`: number of the next frame put, which the change is meant for.
+  // Called on the host's thread. `first_frame` is the number of the next frame put, the first one that the
+  // change is meant for.
   void queue(const InternalSettings& settings, int32_t first_frame);
   void input_restarts();  // frames are numbered from 0 again
 
-  // Loop's thread, in this order, before a picture of `frame` is taken.
+  // Called on the loop's thread, in this order, before a picture of `frame` is taken. The third one is only
+  // called if the second one returns true.
   CodingParamsPtr apply_tools(const CodingParamsPtr& params, std::pmr::memory_resource* memory);
   bool full_change_due(const SourceFrame& frame);
   CodingParamsPtr apply_all(const CodingParams& params, std::pmr::memory_resource* memory);
@@ -38,8 +41,8 @@ class SettingsChanges {
 
   std::mutex mutex_;
   InternalSettings in_force_;
-  // By their first frames, of which no two are the same. Only the first change can be meant for a frame that
-  // the loop has seen, so there are no more of them than frames on their way.
+  // Sorted by `first_frame`, of which no two are the same. Only the first change can be meant for a frame
+  // that the loop has seen already, so the frames on their way limit how many there are.
   std::pmr::vector<Change> waiting_;
 };
 

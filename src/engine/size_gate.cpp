@@ -7,7 +7,8 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& pi
   using enum LoopServices::Verdict;
   const int32_t coded_qp = qp;
   checks.excess = controller.CheckPictureSize(picture, size);
-  checks.qp_rose |= picture.skip_picture;  // a lower QP adds nothing to it, only padding does
+  checks.qp_rose |=
+      picture.skip_picture;  // a lower QP would not make a skipped picture larger, only padding does
   if (checks.excess != 0) controller.ReencodeStep(picture, qp, size, checks);
 
   const int32_t new_qp = qp;

@@ -8,21 +8,22 @@
 
 namespace h264out {
 
-// Judges the size of a coded picture: estimated against the planning controller, real against the committed
-// one. With kCodeAgain it has changed `qp` (above kMaxQp: no QP fits, and chroma is coded coarser) or made
-// the picture a skipped one; with kAccept `qp` is as before.
+// Judges the size of a coded picture. The planning controller judges the estimated size, the committed one
+// the real size. With kCodeAgain, this function has changed `qp` (above kMaxQp: no QP is high enough, and
+// chroma gets fewer levels) or has made the picture a skipped one. With kAccept, `qp` is as before.
 //
-// Coding again ends: the QP only rises, or only falls until it rises once; above kMaxQp there is one more
-// pass, and perhaps one as a skipped picture, which is always accepted.
+// A picture is not coded again for ever: the QP only rises, or only falls until it rises once. Above kMaxQp
+// there is one more pass, and perhaps another one as a skipped picture, which is always accepted.
 LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& picture, int32_t& qp,
                                          const PictureSize& size, SizeChecks& checks);
 
-// Tells the host of pictures that break a limit all the same: of the first one, and how many there were.
+// Warns the host of pictures that break a limit although everything was tried: once at the first one, and at
+// the end with their number.
 class LimitWarnings {
  public:
   explicit LimitWarnings(const HostCallbacks& host) : host_(host) {}
 
-  // After the committed controller's EndPicture.
+  // Called after the committed controller's EndPicture().
   void check(const RateControl& committed, const EncPicture& picture, const PictureSize& size);
   void sum_up() const;  // at the end of the session
 

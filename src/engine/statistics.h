@@ -11,7 +11,7 @@ struct QualityFigures {
   double alpha = 0;  // of auxiliary pictures
 };
 
-// Pictures of one type.
+// The QPs of all pictures of one type.
 struct QpGroup {
   uint32_t min_qp = 0, max_qp = 0;
   double qp_sum = 0;  // of the pictures' averages

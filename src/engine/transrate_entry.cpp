@@ -21,7 +21,8 @@ Recoder::Setup recoder_setup(const TransrateEntry::Setup& setup) {
           .level = setup.level};
 }
 
-// The host sees the frame as it is to be displayed, so without what the stream crops.
+// Describes a picture for the host's hook. The host gets it as it is displayed, without the samples that the
+// stream crops.
 RecodedPicture recoded_picture(const Recoder::Shown& shown, PictureType type) {
   const SeqParams& seq = *shown.seq;
   const bool is_420 = seq.chroma_format_idc == 1;
@@ -78,7 +79,7 @@ bool TransrateEntry::put(const StreamPiece& piece) {
     setup_.coder.begin_stream();
     first_number_ = -1;
   }
-  if (!splitter_.collecting()) of_picture_ = of_piece_;  // also behind a failure
+  if (!splitter_.collecting()) of_picture_ = of_piece_;  // a picture begins, perhaps after a failure
 
   std::span<const uint8_t> bytes = piece.bytes;
   bool good = true;
@@ -130,12 +131,13 @@ bool TransrateEntry::take_unit() {
   if (const char* reason = passes ? pass_.take(unit) : recoder_.take(unit)) return fail(reason);
   const bool ends_picture = passes ? !pass_.run().empty() : recoder_.has_picture();
   const bool delivered = !ends_picture || (passes ? pass_run() : recode_picture());
-  // The next unit has begun in this piece, and may be the first of another picture.
+  // This piece holds the beginning of the next NAL unit, which may be the first of another picture. So that
+  // picture gets the time stamp of this piece.
   if (ends_picture || (unit[0] & 31) == kNalFiller) of_picture_ = of_piece_;
   return delivered;
 }
 
-// The picture's place among all others, and what the host hears of it.
+// Counts a picture among all others of the session, and fills in what the host is told of it.
 TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
   const InternalSettings& settings = setup_.params->settings;
   Place place;
@@ -177,7 +179,7 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
   return place;
 }
 
-// Tells the buffer model of the last picture.
+// Tells the buffer model the size of the last picture.
 void TransrateEntry::count_picture() {
   if (picture_bits_ > 0) setup_.coder.buffer_model().CountStreamPicture(removal_, picture_bits_);
   picture_bits_ = 0;
@@ -204,7 +206,7 @@ bool TransrateEntry::pass_run() {
 
 bool TransrateEntry::recode_picture() {
   const StreamPictureInfo info = recoder_.info();
-  if (!info.second_field) show_picture();  // a field that has stayed alone
+  if (!info.second_field) show_picture();  // shows a field whose second one never came
   const HRD_State& buffer = setup_.coder.buffer_model().GetHrd();
   Place picture = place(info);
   const StreamTimes& times = picture.times;

@@ -24,12 +24,13 @@ struct StreamPiece {
 
   Mode mode = kRecode;
   std::span<const uint8_t> bytes;
-  const void* time_stamp = nullptr;  // FrameTimeStamp, comes back with the pictures that begin in this piece
+  const void* time_stamp =
+      nullptr;  // a FrameTimeStamp, or null; the host gets it back with the pictures that begin in this piece
   uint32_t frame_offset = 0;
 };
 
-// Takes coded streams in place of frames, on the host's thread, while the loop has nothing to do. Functions
-// that return a bool have told the host what is wrong when it is false.
+// Takes coded streams in place of frames. It works on the host's thread, while the loop has nothing to do.
+// When a function returns false, the host has been told why.
 class TransrateEntry {
  public:
   struct Setup {
@@ -43,19 +44,19 @@ class TransrateEntry {
   };
   explicit TransrateEntry(const Setup& setup);
 
-  // Pictures are delivered as soon as they are whole. All pieces between two calls of end_stream() have the
-  // same mode.
+  // Takes a piece of a stream, and delivers every picture that it completes. All pieces between two calls of
+  // end_stream() have the same mode.
   bool put(const StreamPiece& piece);
   // Delivers what is left. Another stream, or more of this one, may follow.
   bool end_stream();
-  // Forgets what is half read.
+  // Drops what has been read but not delivered.
   void abort();
 
-  // How long the pictures since the last call are shown, in field periods.
+  // Returns for how many field periods the pictures since the last call are shown.
   uint32_t take_ticks() { return std::exchange(ticks_, 0); }
 
-  // The SEI user data that becomes complete with these bytes, as a list for EncodeRequest; it is valid until
-  // the next call. False: the stream can't be used.
+  // Returns the SEI user data that these bytes complete, as a list for EncodeRequest, which is valid until
+  // the next call. Returns false if the stream can't be used.
   bool collect_user_data(std::span<const uint8_t> bytes, const HostUserDataItem*& list);
 
  private:
@@ -84,16 +85,17 @@ class TransrateEntry {
   uint32_t ticks_ = 0;
   int32_t first_number_ = 0;  // coding number of the stream's first picture
 
-  // The last picture, for the buffer model, which gets it when its size is known.
+  // The last picture. The buffer model is told of it when its size is known, which may be only when the next
+  // picture begins.
   RemovalTime removal_;
   int64_t picture_bits_ = 0;
 
-  // The frame that the hook sees when it is whole.
+  // The frame that the hook gets when both of its fields are there.
   RecodedPicture shown_ = {};
   int32_t shown_number_ = 0;
   bool is_field_ = false;
 
-  // What the host said with the piece in which the next picture begins, and with the current one.
+  // What the host gave with a piece: with the one in which the next picture begins, and with the current one.
   struct HostData {
     std::array<uint8_t, sizeof(FrameTimeStamp)> time_stamp;
     size_t size = 0;  // of the time stamp; 0: none
@@ -101,7 +103,7 @@ class TransrateEntry {
   };
   HostData of_picture_, of_piece_;
 
-  // Of the side stream.
+  // For collect_user_data(), whose stream is another one than that of put().
   NalSplitter side_splitter_;
   std::pmr::vector<uint8_t> side_rbsp_;
   struct UserData {

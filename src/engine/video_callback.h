@@ -6,7 +6,7 @@
 
 namespace h264out {
 
-// Values of the SEI messages that an access unit carries, for the host.
+// The values of an access unit's SEI messages, as the host is told them.
 struct PictureTimingValues {
   uint32_t cpb_removal_delay = 0, dpb_output_delay = 0, pic_struct = 0;
   uint32_t counting_type = 0, frames = 0, seconds = 0, minutes = 0, hours = 0;
@@ -15,7 +15,7 @@ struct BufferingPeriodValues {
   uint32_t seq_parameter_set_id = 0, initial_delay = 0, initial_offset = 0;
 };
 
-// How a picture came to its size.
+// How a picture got its size: the passes of each rate controller, and what they knew.
 struct PictureSizes {
   uint32_t qp = 0;
   uint32_t planning_passes = 0, committed_passes = 0;  // checks of its size
@@ -26,7 +26,8 @@ struct PictureSizes {
 // One access unit on its way to the host. Pointers are valid during OnCodedPicture only. Counts are in
 // fields.
 struct OutputRecord {
-  const InternalSettings* settings = nullptr;  // that the picture was coded with; null without a picture
+  const InternalSettings* settings =
+      nullptr;  // those that the picture was coded with; null without a picture
   const uint8_t* data = nullptr;
   int32_t size = 0;
   const uint8_t* private_data = nullptr;  // record that came with the frame, or null
@@ -47,19 +48,20 @@ struct OutputRecord {
   PictureSizes sizes;
 };
 
-// A picture for one of the host's previews. The planes are valid during the call.
+// A picture for one of the host's previews. The planes are only valid during the call.
 struct PreviewPicture {
   void* host_record = nullptr;
   Planes planes;
   const CodingParams* params = nullptr;  // geometry, depths, colours
-  bool reconstructed = false;            // or as it entered coding
+  bool reconstructed = false;            // false: as it entered the encoder
 };
 
-// What the engine's owner does with its results. Called on the loop's thread, in coding order, without a lock
-// held.
+// Gets the results of the engine, in coding order and without a lock held. The loop's thread calls it, or the
+// host's while a coded stream passes through and when the session ends.
 class IVideoCallback {
  public:
-  // False: the host did not take the data. The engine then stops delivering and reports the error.
+  // Returns false if the host has not taken the data. The engine then delivers nothing more, and reports the
+  // failure.
   virtual bool OnCodedPicture(const OutputRecord& record) = 0;
   virtual void OnPreviewFrame(const PreviewPicture& picture) = 0;
 

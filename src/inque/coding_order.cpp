@@ -9,7 +9,8 @@
 namespace h264out {
 namespace {
 
-// Weights have been tried, but frames of this type don't have them.
+// Takes back what the analysis found with weighted prediction: pictures of this frame's type are coded
+// without weights.
 void do_without_weights(src_frame_c& frame) {
   for (MbCosts& mb : frame.mb_costs) mb.weighted = mb.plain;
   AnalysisSums& sums = frame.sums;
@@ -22,7 +23,9 @@ void do_without_weights(src_frame_c& frame) {
 
 }  // namespace
 
-// The anchors around a group, and the references inside it.
+// A B frame is compared with both anchors around its group and, where B frames are references, with those of
+// the group. Without such references, only the anchor behind the group has to be kept: the frame was compared
+// with the one in front before its type was decided.
 size_t look_ahead_references(const InternalSettings& settings) {
   static constexpr uint8_t kInPyramid[] = {3, 1, 1, 2, 2, 3, 3, 4};
   static constexpr uint8_t kFew[] = {1, 1, 1, 2, 2, 2, 2, 3};
@@ -46,6 +49,7 @@ CodingOrder::CodingOrder(const InternalSettings& settings, uint32_t tick, frame_
 void CodingOrder::Measure(src_frame_c& frame) {
   const bool weights = settings_.WeightedPred != 0 || settings_.WeightedBiPred != 0;
   const src_frame_c* const reference = nearest_reference(frame, false);
+  // The scene window has compared the frame with this reference already.
   if (reference && frame.only_reference == reference->input_number) {
     frame.RaiseTypeRequest(frame.suggestion);
     return;
@@ -69,6 +73,8 @@ void CodingOrder::Put(src_frame_c& frame, std::pmr::vector<src_frame_c*>& ready)
   if (settings_.BFramesReference != 0) order_held();
 
   for (src_frame_c* held : held_) {
+    // Before its type was decided, the frame was compared with the anchor in front of the group. Now there
+    // may be a nearer reference in front of it.
     const bool measure_backwards = settings_.BFramesReference != 0 && settings_.BFramesCount > 2 &&
                                    ((held->level == 0 && held != held_.front()) ||
                                     (held->level == 1 && settings_.BFramesCount == kMostBFrames));
@@ -121,7 +127,7 @@ void CodingOrder::settle_anchor(src_frame_c& frame) const {
   }
 }
 
-// The frame keeps the cheapest of all references.
+// Compares a B frame with one more reference, and keeps the lowest costs of all comparisons.
 void CodingOrder::measure_b_frame(src_frame_c& frame, const src_frame_c* reference) {
   if (!reference || frame.is_given()) return;
   const bool weights = settings_.WeightedBiPred != 0;

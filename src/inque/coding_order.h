@@ -10,30 +10,33 @@
 
 namespace h264out {
 
-// Frames that are kept for comparison with later ones.
+// Returns how many frames are kept to compare later ones with.
 size_t look_ahead_references(const InternalSettings& settings);
 
-// Brings frames into coding order: every anchor (I or P) goes before the B frames that are shown before it.
-// Where B frames are references, each of them goes before those that refer to it.
+// Brings frames from display order into coding order: every anchor (I or P frame) goes before the B frames
+// that are shown before it. Where B frames are references, each of them goes before those that refer to it.
 class CodingOrder {
  public:
   CodingOrder(const InternalSettings& settings, uint32_t tick, frame_analysis_i& analysis,
               std::pmr::memory_resource* memory);
 
-  // Measures a frame against the nearest earlier reference, before its type is decided.
+  // Estimates what a frame costs when it is predicted from the nearest earlier reference. Called before its
+  // type is decided.
   void Measure(src_frame_c& frame);
 
-  // Takes the next frame in display order. B frames are held until an anchor comes; what is in coding order
-  // now is appended to `ready`.
+  // Takes the next frame in display order. B frames are held until their anchor comes. All frames that have
+  // got their place in coding order by then are appended to `ready`.
   void Put(src_frame_c& frame, std::pmr::vector<src_frame_c*>& ready);
 
-  // The last of the held B frames, which is to become an anchor, or null. It leaves the held ones.
+  // Removes and returns the last of the held B frames, for the caller to make an anchor of it. Returns null
+  // if none is held.
   src_frame_c* TakeLastHeld();
 
-  // Something else is coded and shown in front of the next frame.
+  // Leaves room on the time line for something that is coded and shown in front of the next frame without
+  // passing through the queue.
   void SkipTicks(uint32_t ticks) { coded_tick_ += ticks; }
 
-  // No later frame is compared with the ones so far.
+  // Forgets all frames so far, so that no later frame is compared with them.
   void ForgetReferences();
 
  private:

@@ -12,22 +12,22 @@ namespace h264out {
 // that it points to belongs to the host and is read before PutFrame returns, except the two previews, which
 // the loop's thread fills later.
 struct EncodeRequest {
-  // The picture. With single_plane set, plane 0 holds all components one behind the other in the usual layout
-  // of its code; a line size of 0 means unpadded lines.
+  // The picture. With single_plane set, plane 0 holds all components one behind the other, in the usual
+  // layout of the FourCC; a line size of 0 means that lines have no padding.
   CscFourccFrame frame{};
   bool single_plane = false;
 
-  // Wishes of the host.
+  // What the host asks for.
   int32_t type_request = 0;       // TypeRequest
   int32_t chapter_distance = -1;  // frames until the next chapter point; -1: none
-  uint8_t pic_struct = 0;         // used in pull-down mode 6
+  uint8_t pic_struct = 0;         // Table D-1; read if PulldownMode is kPulldownByFrame
   int32_t fullness_target = -1;   // bits that the buffer shall hold at the end of the stream; -1: unchanged
 
-  // User data, copied by the queue. Null: none.
+  // User data for this frame and for the next IDR frame, or null. The queue copies it.
   const HostUserDataItem* user_data = nullptr;
   const HostUserDataItem* idr_user_data = nullptr;
 
-  // Comes back with the coded picture.
+  // What the host gets back with the coded picture.
   const void* private_data = nullptr;  // 24 bytes, copied
   uint32_t private_size = 0;
   uint32_t frame_offset = 0;

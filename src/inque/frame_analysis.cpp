@@ -14,10 +14,12 @@
 namespace h264out {
 namespace {
 
-// Only every second line of the frames is looked at. So fields and frames are measured alike.
+// The analysis looks at every second line only. That halves the work, and the two fields of interlaced video,
+// which show different moments, are not mixed.
 constexpr int kLineShift = 1;
 
-// Macroblocks that a row measures between two looks at the row above: one takes less time than a look.
+// A row looks at the progress of the row above only once for so many macroblocks: measuring one of them takes
+// less time than such a look.
 constexpr int kMbsAtOnce = 16;
 
 uint16_t saturate16(int64_t cost) {
@@ -43,8 +45,9 @@ class avc_frame_analysis_c final : public frame_analysis_i {
  private:
   using VectorField = std::pmr::vector<AnalysisVector>;  // in raster order
 
-  // Luma of the reference, and with weights that make it more like the frame. Without a reference both are
-  // null; where weights change nothing they are the same.
+  // The luma plane of the reference as it is, and the plane that is searched for weighted prediction: the
+  // same with weights that bring its brightness and contrast near the frame's. Both are null without a
+  // reference, and the same where weights change nothing.
   struct ReferencePlanes {
     const Pixel* plain = nullptr;
     const Pixel* search = nullptr;
@@ -116,7 +119,7 @@ TypeRequest avc_frame_analysis_c<Pixel>::Analyse(src_frame_c& frame, const src_f
   const bool intra_is_cheaper = texture != 0 && int64_t{texture} + int64_t{96} * mbs < prediction;
   return reference && intra_is_cheaper ? kRequestIntraCheaper : kRequestNone;
 } catch (const std::bad_alloc&) {
-  return kRequestNone;  // the frame's type follows from counting alone
+  return kRequestNone;  // without memory, the frame's type only follows from the settings
 }
 
 template <class Pixel>
@@ -128,7 +131,7 @@ typename avc_frame_analysis_c<Pixel>::ReferencePlanes avc_frame_analysis_c<Pixel
   const PredWeight weight = {std::clamp(exact.weight, -64, 127), std::clamp(exact.offset, -128, 127)};
   if (is_neutral(weight)) return {plain, plain};
 
-  // The whole padded plane, but for the lines that the search never sees.
+  // The whole padded plane gets the weights, except for the lines that the search never looks at.
   const PlaneGeometry& luma = params_.luma;
   const ptrdiff_t origin = ptrdiff_t{luma.margin} * (luma.stride + 1);
   const int max_sample = (256 << params_.seq.bit_depth_luma_minus8) - 1;
@@ -186,7 +189,7 @@ void avc_frame_analysis_c<Pixel>::analyse_mb(int x, int y, src_frame_c& frame,
   MbCosts& mb = frame.mb_costs[static_cast<size_t>(y * columns_ + x)];
   if (!frame.intra_is_measured) mb.intra = saturate16(kernels_.deviation4x4(block));
   row_sums.still_mbs += std::min(plain, weighted) < 2 && std::min(mb.plain, mb.weighted) > 1;
-  // Another reference replaces the one before, unless it is much worse.
+  // The costs with this reference replace those with an earlier one, unless they are much higher.
   mb.plain = saturate16(std::min(mb.plain + kIntraCharge, plain));
   mb.weighted = saturate16(std::min(mb.weighted + kIntraCharge, weighted));
 

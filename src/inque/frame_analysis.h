@@ -11,16 +11,18 @@
 namespace h264out {
 
 inline constexpr int32_t kNoPrediction = 0x0FFFFFFF;  // costs of a frame without reference
-inline constexpr int32_t kIntraCharge = 512;          // what an intra macroblock costs beside its texture
+inline constexpr int32_t kIntraCharge = 512;          // added for each intra macroblock, beside its texture
 
-// Measures what frames would cost, for the decision of their types.
+// Estimates what frames cost as intra and as predicted pictures. Frame types, rate control and weighted
+// prediction build on it.
 class frame_analysis_i {
  public:
   virtual ~frame_analysis_i() = default;
 
-  // Puts into the sums of `frame` what it costs as an intra picture, and as one predicted from `reference`,
-  // which may be null. The numbers of macroblocks are added to those of earlier analyses. `try_weights`: also
-  // from a weighted reference. Returns what the costs suggest: weights, intra coding, or nothing.
+  // Writes into the sums of `frame` what it costs as an intra picture, and as one predicted from `reference`,
+  // which may be null. With `try_weights`, it also tries the reference with weights. The numbers of
+  // macroblocks are added to those of earlier analyses. Returns what the costs suggest: weights, intra
+  // coding, or nothing.
   virtual TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights) = 0;
 };
 
@@ -28,7 +30,7 @@ inline bool weights_lower_cost(const AnalysisSums& sums) {
   return sums.inter_cost_wp < sums.inter_cost || sums.mixed_cost_wp < sums.mixed_cost;
 }
 
-// For the sample size of `params`, which outlive it like the others.
+// Makes the analysis for the sample type and rate control of `params`. All arguments must outlive it.
 Owned<frame_analysis_i> make_frame_analysis(const CodingParams& params, SharedThreadPool& pool,
                                             CpuLevel level, std::pmr::memory_resource* memory);
 

@@ -9,7 +9,8 @@
 namespace h264out {
 namespace {
 
-// From a value of Tables E-3 to E-5 to the converter's; BT.709 for what it does not know.
+// Translates a value of Tables E-3 to E-5 into the converter's code. Where the converter has none, it returns
+// 0, which is BT.709.
 uint32_t converter_code(int32_t value, std::initializer_list<std::pair<int32_t, uint32_t>> codes) {
   for (const auto& [from, to] : codes)
     if (from == value) return to;
@@ -56,8 +57,10 @@ CscResult describe(const EncodeRequest& request, CscFrameDesc& source) {
 }
 
 void set_ranges(CscFrameDesc& from, bool from_full, CscFrameDesc& to, bool to_full, bool unequal_depths) {
-  // The shallower of unequal depths is shifted down afterwards, so it has to be shifted up, as happens in
-  // full range. Real numbers always have to be scaled.
+  // Where luma and chroma have different depths, the converter makes all samples as deep as the deeper ones,
+  // and reduce_depth() shifts the others down again. That restores them only if the converter merely shifts
+  // them up, as it does in full range; limited range is scaled and clipped. Floating-point samples have to be
+  // scaled in any case.
   if (unequal_depths && from_full == to_full && csc_format_info(from.format).model == CscModel::kYcc &&
       from.format != CscFormat::kY32F)
     from_full = to_full = true;
@@ -68,13 +71,14 @@ void set_ranges(CscFrameDesc& from, bool from_full, CscFrameDesc& to, bool to_fu
   set(to, to_full);
 }
 
-// Converted samples have the depth of the deeper component.
+// Shifts the samples of a plane down to their own depth: the converter has given them the depth of the deeper
+// component.
 void reduce_depth(uint16_t* plane, const PlaneGeometry& geometry, int32_t bits) {
   for (int32_t y = 0; bits > 0 && y < geometry.aligned_height; ++y)
     for (int32_t x = 0; x < geometry.aligned_width; ++x) plane[y * ptrdiff_t{geometry.stride} + x] >>= bits;
 }
 
-// The geometry of a plane has whole macroblocks; the picture may end before.
+// Fills the margins of a plane, and what its last macroblocks have beyond the picture.
 template <class Pixel>
 void pad(Pixel* plane, const PlaneGeometry& geometry, const PlaneGeometry& luma) {
   if (!plane) return;
@@ -114,7 +118,7 @@ CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& f
   CscFrameDesc from, to = destination(frame);
   if (const CscResult result = describe(request, from); result != CscResult::kOk) return result;
   from.colour = to.colour;
-  // The two fields of interlaced video differ too much to share chroma samples.
+  // The two fields of interlaced video show different moments, so their chroma is converted field by field.
   if (params_.settings.InterlaceMode != kFrameCoding) {
     from.flags &= ~CSC_FRAME_PROGRESSIVE;
     to.flags &= ~CSC_FRAME_PROGRESSIVE;
@@ -149,7 +153,7 @@ CscFrameDesc InputPreparation::destination(const src_frame_c& frame) const {
   to.height = static_cast<uint32_t>(params_.luma.height);
   to.flags = CSC_FRAME_PROGRESSIVE;
   to.colour = coded_colour(params_.seq.vui);
-  // The converter has Cr before Cb.
+  // The converter expects Cr before Cb.
   to.plane = {frame.planes.plane<uint8_t>(0), frame.planes.plane<uint8_t>(2), frame.planes.plane<uint8_t>(1)};
   to.line_size = {params_.luma.stride * sample_size, params_.chroma.stride * sample_size,
                   params_.chroma.stride * sample_size};

@@ -10,16 +10,16 @@
 
 namespace h264out {
 
-// Brings the host's pictures into the coding format, and fills the margins around them.
+// Converts the host's pictures into the format in which they are coded, and fills the margins around them.
 class InputPreparation {
  public:
   // `params`, `pool` and `memory` outlive it. Throws OutOfMemory.
   InputPreparation(const CodingParams& params, SharedThreadPool& pool, std::pmr::memory_resource* memory);
 
-  // Range conversion and deinterlacing of the frames that follow.
+  // Sets the range conversion and deinterlacing of the frames that follow.
   void Update(const InternalSettings& settings);
 
-  // kInvalid: an unknown format, or a size or planes that do not fit it.
+  // Returns kInvalid for an unknown pixel format, and for a size or planes that do not fit it.
   CscResult Prepare(const EncodeRequest& request, src_frame_c& frame);
 
  private:

@@ -20,7 +20,8 @@ namespace {
 
 using Weights = std::array<uint16_t, 64>;
 
-// Those of the quantiser for intra blocks.
+// Returns the quantiser's multipliers for intra luma at QP 0, so that the analysis weights frequencies as the
+// stream's scaling matrix does.
 Weights quantiser_weights(const CodingParams& params, std::pmr::memory_resource* memory) {
   const auto tables = make_owned<QuantTables>(memory, params.pic_params[0].scaling, 8, 8, 0);
   QuantParams quant;
@@ -30,7 +31,8 @@ Weights quantiser_weights(const CodingParams& params, std::pmr::memory_resource*
   return weights;
 }
 
-// Costs of macroblocks in relation to their mean, or 1 for all of them where they hardly differ.
+// Writes how the cost of each macroblock compares with the mean, or 1 for all of them where they hardly
+// differ.
 void compare_with_mean(std::span<const uint16_t> costs, int64_t mean, std::span<double> ratios) {
   const auto count = static_cast<int64_t>(costs.size());
   int64_t variance = 0;
@@ -38,7 +40,7 @@ void compare_with_mean(std::span<const uint16_t> costs, int64_t mean, std::span<
     int64_t sum = 0;
     for (const uint16_t cost : costs.subspan(begin, std::min<size_t>(16, costs.size() - begin)))
       sum += (cost - mean) * (cost - mean);
-    variance += sum / count;  // so many small differences count as none
+    variance += sum / count;  // rounded down, so that small differences do not count
   }
   const auto spread = static_cast<int64_t>(std::sqrt(static_cast<double>(variance))) + 1;
   const bool is_uniform = mean == 0 || mean > 8 * spread;
@@ -117,8 +119,8 @@ uint32_t IntraAnalysis<Pixel>::measure(const Pixel* mb, bool has_left, bool has_
   return cost + kernels_.residual_bits(block, prediction, weights_.data());
 }
 
-// Predicts an 8x8 block from the neighbours in the source, which the decoder will have only nearly. Writes
-// the prediction into a block of 16 columns. Returns the mode's number (Table 8-3).
+// Predicts an 8x8 block from its neighbours in the source, because the reconstructed ones do not exist yet.
+// Writes the best prediction into a block of 16 columns, and returns the number of its mode (Table 8-3).
 template <class Pixel>
 int IntraAnalysis<Pixel>::predict(const Pixel* block, bool has_left, bool has_top, Pixel* best) const {
   const ptrdiff_t stride = params_.luma.stride;

@@ -6,12 +6,13 @@
 
 namespace h264out {
 
-// Kernels of the look-ahead alone. `Pixel` is uint8_t for 8-bit samples, or uint16_t for up to 10 bits.
+// The kernels that only the look-ahead uses. `Pixel` is uint8_t for 8-bit samples, and uint16_t for those of
+// 9 or 10 bits.
 template <class Pixel>
 struct LookaheadKernels {
-  // Roughly the bits of a packed 16x16 block after a packed prediction: the lengths of its Hadamard
-  // coefficients, in four 8x8 blocks. `weights` turn them into levels, by horizontal and vertical frequency,
-  // in the units of the quantiser.
+  // Estimates the bits of a packed 16x16 block with a packed prediction, from the lengths of its quantised
+  // Hadamard coefficients in four 8x8 blocks. `weights` are the multipliers of the quantiser, by horizontal
+  // and vertical frequency.
   uint32_t (*residual_bits)(const Pixel* block, const Pixel* prediction, const uint16_t weights[64]);
 };
 

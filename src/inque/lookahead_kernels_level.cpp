@@ -16,7 +16,7 @@ template <typename Lane>
   }
 }
 
-// Magnitudes as unsigned 16-bit numbers.
+// Returns the magnitudes as unsigned 16-bit numbers.
 inline I16 magnitude(const I16& coefficients) {
   return abs(coefficients);
 }
@@ -24,7 +24,7 @@ inline I16 magnitude(const I32& coefficients) {
   return truncate(abs(coefficients));
 }
 
-// The upper halves of the products of unsigned numbers.
+// Returns the upper halves of the products of unsigned numbers.
 inline I16 multiply_high(const I16& a, const I16& b) {
   return truncate(multiply_wide(a, b) >> 16);
 }
@@ -62,7 +62,7 @@ template <typename Pixel>
       hadamard_1d(wide);
       add_code_lengths(lengths, wide, weights);
     }
-    // A level takes two bits for each of its own; a quarter of them counts.
+    // A level of n bits takes about 2 n bits in the stream. The estimate counts a quarter of that.
     bits += (lengths.left() + 1) / 2 + (lengths.right() + 1) / 2;
   }
   return bits;

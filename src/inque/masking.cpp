@@ -23,7 +23,8 @@ void CMasking::Update(const InternalSettings& settings) {
   const int32_t texture = settings.MaskingStrength[2];
   const int32_t total = std::abs(luma) + std::abs(contrast) + std::abs(texture);
 
-  // Intra-only rate control has its own measure of texture; the other two are only reported.
+  // Intra-only rate control measures texture itself (intra_analysis.h). Brightness and contrast are then only
+  // measured for the quality report.
   const bool intra_size = settings.RCMode == kIntraSize;
   measures_frequencies_ = settings.FGOStrength != 0 && settings.RCMode != kConstantQp && !intra_size;
   if ((intra_size ? texture : total) == 0) return;
@@ -69,7 +70,8 @@ void CMasking::measure(src_frame_c& frame) const {
   frame.high_frequency_ratio = measures_frequencies_ ? high_frequency_ratio(energies) : 0;
 }
 
-// Where fields are coded, both take the values of the top field.
+// Measures a row of macroblocks and returns the sum of its masking values. Where fields are coded, only the
+// top field is measured, and its values hold for both.
 template <class Pixel>
 uint32_t CMasking::measure_row(src_frame_c& frame, int y, Energies& energies) const {
   const PixelKernels<Pixel>& pixels = pixel_kernels<Pixel>(level_);
@@ -105,8 +107,8 @@ float CMasking::Part::of(int32_t measure, int32_t max) const {
   return static_cast<float>(inverted ? std::max(max - measure, 0) : measure) * weight;
 }
 
-// In per cent: how the medians of high and low frequencies compare. The very lowest ones say nothing about
-// grain.
+// Compares the median energy of high frequencies with that of low ones: four times the ratio, in per cent,
+// and 100 at most. The lowest frequencies are left out, as they say nothing about film grain.
 uint32_t CMasking::high_frequency_ratio(const Energies& energies) const {
   constexpr int kLow = 3, kHigh = 10;
   Energies scanned;

@@ -11,22 +11,24 @@
 
 namespace h264out {
 
-// Finds out where errors are hard to see. A macroblock's masking value mixes its brightness, contrast and
-// texture, from which adaptive quantisation takes the macroblock's QP.
+// Finds out where coding errors are hard to see (perceptual masking). Each macroblock gets a masking value,
+// mixed from its brightness, contrast and texture. Adaptive quantisation derives the macroblock's QP from it.
 class CMasking {
  public:
   CMasking(const CodingParams& params, SharedThreadPool& pool, CpuLevel level,
            std::pmr::memory_resource* memory);
 
-  // Strengths for the frames that follow. Once values are measured they always are, so that none of a slot's
-  // earlier frame is left when they count again.
+  // Sets the strengths for the frames that follow. Once masking values have been measured, they always are,
+  // even while every strength is 0. Otherwise a slot of the queue could still hold the values of an earlier
+  // frame when the strengths count again.
   void Update(const InternalSettings& settings);
 
-  // Fills in what the frame says about masking, as far as the settings ask for it. Throws OutOfMemory.
+  // Fills in the members of the frame that concern masking, as far as the settings need them. Throws
+  // OutOfMemory.
   void Measure(src_frame_c& frame) const;
 
  private:
-  // How one of the three measures enters the value.
+  // How brightness, contrast or texture enters the masking value.
   struct Part {
     float weight = 0;
     bool inverted = false;

@@ -8,14 +8,14 @@
 namespace h264out {
 namespace {
 
-// A block that differs less from its prediction is predicted well enough: the search ends there, and so much
-// of every difference counts as noise.
+// Below this cost, the prediction is good enough and the search ends. The same amount is taken off every
+// result, because differences as small as that are noise.
 constexpr int32_t kEarlyExit = 256;
 
 constexpr int kLargeDiamondSteps = 8;
 
-// The bits of one component of a vector difference at QP 25, in units of the SAD. The factor is 0.8 in 8
-// bits.
+// Returns what one component of a vector difference costs, in units of the SAD: its bits, with a factor of
+// 0.8 in 8-bit fixed point, times the lambda of QP 25.
 int32_t difference_cost(int difference) {
   constexpr int kLambda = 4, kFactor = 205;
   const int bits =
@@ -37,7 +37,7 @@ AnalysisVector sum(AnalysisVector a, AnalysisVector b) {
 
 }  // namespace
 
-// Where vectors may lead: into the padded plane, and no further than the search range.
+// The vectors that a search may try: they stay inside the padded plane, and within the search range.
 template <class Pixel>
 struct MotionCost<Pixel>::Window {
   int x_min, x_max, y_min, y_max;
@@ -92,8 +92,8 @@ struct MotionCost<Pixel>::Search {
                setup.kernels_.sad.strided[kWidth16](block, at(candidates[i]), 16, setup.stride_, 16));
   }
 
-  // Tries points of a diamond around `centre`, from `first` on. Returns the index of the best one, or -1 if
-  // none improves.
+  // Tries `count` points of a diamond around `centre`, from index `first` on. Returns the index of the best
+  // one, or -1 if none improves the cost.
   template <size_t N>
   int check_points(AnalysisVector centre, const std::array<AnalysisVector, N>& diamond, int first,
                    int count) {

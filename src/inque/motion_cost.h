@@ -13,18 +13,18 @@ struct AnalysisVector {
   int16_t x = 0, y = 0;
 };
 
-// What a 16x16 block costs when it is predicted from another picture, found by a quick search: candidates
-// from the neighbours, a descent in large diamonds, and one small diamond. Both pictures are seen as every
-// (1 << line_shift)-th line.
+// Estimates what a 16x16 block costs when it is predicted from another picture. The vector comes from a quick
+// search: candidates from the neighbours, a descent in large diamonds, and one small diamond. Of both
+// pictures, only every (1 << line_shift)-th line is looked at.
 template <class Pixel>
 class MotionCost {
  public:
-  // `search_range`: the largest component of a vector.
+  // `search_range` is the largest component of a vector.
   MotionCost(const PixelKernels<Pixel>& kernels, const PlaneGeometry& luma, int line_shift, int search_range);
 
-  // For the packed block of a macroblock. `plane` is the first sample of the reference. `vectors` are those
-  // of the macroblock's row; the search begins with the ones to the left and in the row above, and adds its
-  // own. At least 1.
+  // Returns the cost of the packed block of a macroblock, which is at least 1. `plane` is the first sample of
+  // the reference. `vectors` are those of the macroblock's row, with the row above in front of them: the
+  // search begins with the vectors of the neighbours, and stores the one that it finds.
   int32_t inter_cost(const Pixel* block, const Pixel* plane, int column, int row,
                      AnalysisVector* vectors) const;
 

@@ -10,12 +10,13 @@
 
 namespace h264out {
 
-// Halves go away from zero.
+// Divides and rounds to the nearest integer, halves away from zero.
 inline int32_t rounded_quotient(int32_t a, int32_t b) {
   return (a + (a < 0 ? -b : b) / 2) / b;
 }
 
-// Mean and mean absolute deviation over every n-th line of a plane, or of the field that begins at `plane`.
+// Returns the mean and the mean absolute deviation of a plane, or of the field that begins at `plane`, over
+// every n-th line.
 template <class Pixel>
 PlaneStats plane_stats(const PixelKernels<Pixel>& kernels, const Pixel* plane, const PlaneGeometry& geometry,
                        bool field, int n) {
@@ -36,8 +37,9 @@ PlaneStats plane_stats(const PixelKernels<Pixel>& kernels, const Pixel* plane, c
 inline constexpr int kWeightShift = 5;  // luma_log2_weight_denom
 inline constexpr int kNeutralWeight = 1 << kWeightShift;
 
-// What gives the luma of a reference the mean and deviation of the picture. The offset is in samples of the
-// plane; neither number is held within the limits of slice headers.
+// Returns the weight and the offset that give the luma of a reference the mean and the deviation of the
+// picture. The offset is in units of the plane's own bit depth. Neither is clipped to the limits of slice
+// headers.
 inline PredWeight luma_weight(const PlaneStats& picture, const PlaneStats& reference,
                               int32_t largest_weight = INT32_MAX) {
   int32_t weight = kNeutralWeight;

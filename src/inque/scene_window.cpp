@@ -6,10 +6,10 @@
 namespace h264out {
 namespace {
 
-// Costs of a frame when it is predicted from another one, in relation to its intra cost.
+// What a frame costs when it is predicted from another one, compared with its intra cost.
 struct Prediction {
   double plain = 0, weighted = 0;
-  double intra_mbs = 0;  // macroblocks that are cheaper without it, to those that are not
+  double intra_mbs = 0;  // intra macroblocks for each predicted one
 
   explicit Prediction(const AnalysisSums& sums)
       : plain(static_cast<double>(sums.inter_cost) / sums.intra_cost),
@@ -20,11 +20,13 @@ struct Prediction {
   bool fails() const { return plain > 1.3 && weighted > 1.3; }
 };
 
-// How much more complex a frame is.
+// Returns how much more `to` costs as an intra frame.
 double growth(const src_frame_c& from, const src_frame_c& to) {
   return static_cast<double>(to.sums.intra_cost) / from.sums.intra_cost;
 }
 
+// Returns true if `next` begins a new scene: most macroblocks are cheaper as intra, prediction fails with and
+// without weights, and the costs change strongly. Where weights help very much, it is a fade.
 bool is_cut(const src_frame_c& current, const src_frame_c& next, const Prediction& from_current, bool first) {
   if (from_current.intra_mbs <= 0.9 || !from_current.fails()) return false;
   if (!first && from_current.intra_mbs <= current.intra_mbs_share) return false;
@@ -51,6 +53,8 @@ src_frame_c* SceneWindow::Advance(src_frame_c* next) {
   return current;
 }
 
+// Compares the next frame with the two before it. A cut becomes a type request of the frame that begins the
+// scene.
 void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
   const bool weights = params_.settings.WeightedPred != 0 || params_.settings.WeightedBiPred != 0;
   const bool first = !previous_;
@@ -67,7 +71,7 @@ void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
   next.suggestion = analysis_.Analyse(next, &current, weights);
   next.only_reference = current.input_number;
 
-  // A cut shows against both frames, so the macroblocks of both analyses count.
+  // After a cut, both earlier frames predict the next one badly. So the macroblocks of both analyses count.
   AnalysisSums sums = next.sums;
   sums.intra_mbs += against_previous.intra_mbs;
   sums.inter_mbs += against_previous.inter_mbs;
@@ -80,7 +84,8 @@ void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
     current.DemoteTypeRequest();
   }
 
-  // A frame that looks like the one before the last: `current` was only a flash.
+  // If the next frame resembles the one before `current`, then `current` was only a flash, and no scene
+  // begins.
   if (brightens) return;
   const bool cut = current.type_request == kRequestSceneCut || next.type_request == kRequestSceneCut;
   const bool resembles =
@@ -94,6 +99,7 @@ void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
   }
 }
 
+// Returns true if `current` is dark and hardly changes, but `next` does: a scene begins from black.
 bool SceneWindow::starts_from_black(const src_frame_c& current, const src_frame_c& next) const {
   const int32_t mbs = params_.mb_map.area;
   const int32_t dark = 20 << params_.seq.bit_depth_luma_minus8;

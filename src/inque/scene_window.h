@@ -8,11 +8,11 @@
 
 namespace h264out {
 
-// Looks at three neighbouring frames to tell a scene cut, which asks for an intra frame, from a flash, which
-// does not. So a frame leaves when the next one has come.
+// Detects scene cuts, which ask for an intra frame. It compares three neighbouring frames, because a flash
+// looks like a cut until the frame after it has come. So a frame leaves the window when the next one enters.
 class SceneWindow {
  public:
-  static constexpr size_t kFrames = 2;  // that it keeps between two calls
+  static constexpr size_t kFrames = 2;  // that the window keeps between two calls
 
   SceneWindow(const CodingParams& params, frame_analysis_i& analysis)
       : params_(params), analysis_(analysis) {}

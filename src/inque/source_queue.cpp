@@ -14,7 +14,7 @@ int64_t frames_in(int32_t seconds, const InternalSettings& settings) {
   return int64_t{seconds} * settings.TimeScale / settings.NumUnitsInTick;
 }
 
-// Frames that must have followed before one can be coded.
+// Returns how many later frames have to be known before a frame can be coded.
 int64_t coding_delay(const InternalSettings& settings) {
   const int32_t group = settings.BFramesCount > 0 ? settings.BFramesCount + 1 : settings.DetachThreads;
   return std::max<int64_t>(frames_in(settings.EncodingBuffering, settings), settings.EnableSCD + group);
@@ -24,11 +24,11 @@ size_t look_ahead(const InternalSettings& settings) {
   return settings.DetachThreads == 0 ? 0 : static_cast<size_t>(std::max<int64_t>(coding_delay(settings), 1));
 }
 
-// Enough for both sides never to wait for each other. When the loop can do nothing without another frame,
-// these are the frames that keep a slot: those in flight, which leave room for one in the ring; the ready
-// ones that are held back; B frames that wait for their anchor; and those that later ones are compared with,
-// in the scene window or as references. One slot more takes the new frame, and another one lets the host run
-// ahead.
+// Returns how many slots are enough for the host and the encoding loop never to block each other. When the
+// loop can do nothing without another frame, the following ones still keep a slot: those whose pictures are
+// in flight, which are one fewer than the loop has room for; those that are ready, but held back as
+// look-ahead; B frames that wait for their anchor; and those that later frames are compared with, in the
+// scene window or as references. One slot more takes the new frame, and another one lets the host run ahead.
 size_t slot_count(const InternalSettings& settings, int32_t parallel_pictures) {
   const size_t in_flight = static_cast<size_t>(parallel_pictures) - 1;
   const size_t ready =
@@ -91,7 +91,7 @@ void src_queue_c::Update(const InternalSettings& settings) {
   full_range_ = settings.VideoFullRange;
 }
 
-// Only the producer takes slots, so a free one stays free until the frame is accepted.
+// Only the host's thread takes slots, so a slot that is free here stays free until the frame is accepted.
 src_frame_c* src_queue_c::take_slot() {
   const auto is_free = [](const Owned<src_frame_c>& slot) { return !slot->in_use && slot->pins == 0; };
   std::unique_lock lock(mutex_);
@@ -142,7 +142,7 @@ void src_queue_c::accept(src_frame_c& frame) {
   }
 
   if (frame.is_given()) {
-    // There is nothing to compare it with.
+    // A given access unit has no samples to compare with, so the scene window ends in front of it.
     if (src_frame_c* last = window_.Advance(nullptr)) arrange(*last);
     arrange(frame);
   } else if (settings.EnableSCD == 0) {
@@ -156,7 +156,7 @@ void src_queue_c::accept(src_frame_c& frame) {
   if (synchronous_) changed_.wait(lock, [this] { return aborted_ || (ready_.empty() && taken_ == 0); });
 }
 
-// Gives a frame its type and its place in coding order.
+// Decides a frame's type and puts it into coding order.
 void src_queue_c::arrange(src_frame_c& frame) {
   if (!frame.is_given()) order_.Measure(frame);
   types_.Decide(frame);
@@ -165,7 +165,7 @@ void src_queue_c::arrange(src_frame_c& frame) {
   order_.Put(frame, decided_);
 }
 
-// Without a later anchor, the last of the held B frames has to be the anchor of the others.
+// Makes the last of the held B frames the anchor of the others, because no later one can be.
 void src_queue_c::finish_group(bool input_ends) {
   src_frame_c* const last = order_.TakeLastHeld();
   if (!last) return;

@@ -24,53 +24,57 @@
 
 namespace h264out {
 
-// What the engine settles when it starts and the settings do not say.
+// What the queue needs to know of a session.
 struct SessionParams {
   std::shared_ptr<const CodingParams> coding;
   int32_t parallel_pictures = 1;
   uint32_t tick_start = 0;  // position of the first frame on the time line, in field periods
 };
 
-// The input queue: takes the host's frames in display order, converts, measures and types them, and hands
-// them out in coding order.
+// The input queue. It takes the host's frames in display order, converts and measures them, decides their
+// types, and hands them out in coding order.
 //
-// One producer thread calls PutFrame(), Update(), Flush() and NextInputNumber(); one consumer thread, the
-// encoding loop, calls GetFrame() and ReleaseFrame(). The others may come from any thread.
+// One thread, the host's, calls PutFrame(), Update(), Flush(), SkipTicks() and NextInputNumber(). Another
+// one, the encoding loop's, calls GetFrame() and ReleaseFrame(). The other functions may be called from any
+// thread.
 class src_queue_c {
  public:
   // Results of PutFrame().
   enum Result : int32_t { kOk = 0, kFailed = -1, kNotConverted = -5 };
 
-  // `pool` may have no workers; `bell` is rung whenever a frame can be taken or the input has ended. All
-  // arguments outlive the queue. Throws std::bad_alloc.
+  // `pool` may have no workers. `bell` is rung whenever a frame can be taken or the input has ended. All
+  // arguments must outlive the queue. Throws std::bad_alloc.
   src_queue_c(const SessionParams& session, SharedThreadPool& pool, Bell& bell, const HostCallbacks& host,
               std::pmr::memory_resource* memory);
 
-  // Blocks while every slot is taken, and after a flush until the frames before it have been taken. The
-  // request may be freed when the call returns. An aborted queue refuses at once; a refused frame leaves no
-  // trace.
+  // Takes the host's next frame. Blocks while every slot is taken and, after a flush, until the loop has
+  // taken all frames before it. The host may free what the request points to as soon as the call returns.
+  // After Abort(), it fails at once. A frame that is refused leaves no trace.
   Result PutFrame(const EncodeRequest& request);
 
-  // How the frames that follow are converted and measured. Another range of the coded samples has to be
-  // announced, so it begins with an IDR frame.
+  // Changes how the frames that follow are converted and measured. If they change between limited and full
+  // range, the first of them becomes an IDR frame, because only a new sequence parameter set can announce
+  // that.
   void Update(const InternalSettings& settings);
 
-  // End of the input: every frame put so far becomes ready. Returns at once; more frames may follow, and
-  // begin with an IDR picture.
+  // Ends the input: all frames so far become ready. Returns at once. More frames may follow; they begin with
+  // an IDR picture.
   void Flush();
 
-  // The next frame in coding order, or null. Never blocks. Frames are held back as look-ahead until the queue
-  // holds enough of them or has been flushed.
+  // Returns the next frame in coding order, or null. Never blocks. Frames are held back as look-ahead until
+  // the queue holds enough of them, or has been flushed.
   SourceFrame* GetFrame();
-  // The input has ended: it was flushed, nothing has been put since, and every frame has been taken.
+  // Returns true once the input has ended: the queue was flushed, no frame has come since, and all have been
+  // taken.
   bool Ended() const;
 
-  // Gives a frame back after output, with the second field of a pair.
+  // Frees the slot of a frame once its last picture has been delivered.
   void ReleaseFrame(SourceFrame* frame);
 
   void Abort();  // wakes and refuses the producer; frames not yet taken are dropped
 
-  // Something else is shown for so many field periods in front of the next frame. Only behind a flush.
+  // Leaves room on the time line, in field periods, for pictures that are shown in front of the next frame
+  // without passing through the queue. May only be called while the queue holds no frame.
   void SkipTicks(uint32_t ticks);
 
   int32_t NextInputNumber() const { return next_number_; }  // of the next frame put
@@ -82,7 +86,7 @@ class src_queue_c {
   void arrange(src_frame_c& frame);
   void finish_group(bool input_ends);
   void hand_over_user_data(src_frame_c& frame);
-  void publish();  // what is decided; with the mutex held
+  void publish();  // makes the decided frames ready; called with the mutex held
 
   const std::shared_ptr<const CodingParams> params_;
   Bell& bell_;
@@ -92,7 +96,7 @@ class src_queue_c {
   const size_t look_ahead_;  // ready frames that are held back
   const size_t slot_count_;
 
-  // The producer's.
+  // Only the host's thread uses the following members.
   PlaneMemory plane_memory_;
   std::pmr::vector<Owned<src_frame_c>> slots_;  // made when they are first needed
   InputPreparation preparation_;

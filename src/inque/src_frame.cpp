@@ -3,7 +3,7 @@
 namespace h264out {
 namespace {
 
-// By TypeRequest: a higher one replaces a lower one.
+// The priority of each TypeRequest. A request replaces those of lower priority.
 constexpr int32_t kPriority[] = {0, 3, 2, 1, 4, 5, 6, 7};
 
 }  // namespace

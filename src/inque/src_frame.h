@@ -11,14 +11,14 @@
 
 namespace h264out {
 
-// What the look-ahead knows of a macroblock.
+// The costs of a macroblock, as the look-ahead estimates them.
 struct MbCosts {
   uint16_t plain = UINT16_MAX;     // predicted
-  uint16_t weighted = UINT16_MAX;  // predicted with weights
+  uint16_t weighted = UINT16_MAX;  // predicted from a weighted reference
   uint16_t intra = 0;
 };
 
-// A slot of the input queue: a frame, its planes, and what only the queue knows of it.
+// A slot of the input queue: a frame with its planes, and what only the queue needs to know of it.
 class src_frame_c final : public SourceFrame {
  public:
   src_frame_c(const CodingParams& params, std::pmr::memory_resource* memory,
@@ -27,12 +27,12 @@ class src_frame_c final : public SourceFrame {
   // Forgets the slot's previous frame and takes over what the host says about the next one.
   void Stamp(const EncodeRequest& request);
 
-  // A wish for the frame's type gives way to a more important one.
+  // Requests for the frame's type. A new one replaces the present one only if it has a higher priority.
   void RaiseTypeRequest(int32_t request);
-  void DropSoftTypeRequest();  // what measurements suggest, apart from a scene cut
-  void DemoteTypeRequest();    // no scene cut after all
+  void DropSoftTypeRequest();  // drops a request that comes from measured costs, unless it is a scene cut
+  void DemoteTypeRequest();    // it was no scene cut after all: only the lower intra cost remains
 
-  void ForgetMbCosts();  // of predictions
+  void ForgetMbCosts();  // forgets the costs of predicted macroblocks
   void ForgetAnalyses();
 
   bool is_given() const { return !given_access_unit.empty(); }
@@ -43,21 +43,24 @@ class src_frame_c final : public SourceFrame {
   bool intra_is_measured = false;
   // The input number of the reference that the sums come from, if there was only one.
   std::optional<int32_t> only_reference;
-  TypeRequest suggestion = kRequestNone;  // of that analysis
-  std::pmr::vector<MbCosts> mb_costs;     // of the blocks that are searched
-  std::pmr::vector<double> mb_activity;   // or this, with intra-only rate control
+  TypeRequest suggestion = kRequestNone;  // what that analysis suggests
+  std::pmr::vector<MbCosts> mb_costs;     // empty with intra-only rate control
+  std::pmr::vector<double> mb_activity;   // empty with all other rate control
   std::pmr::vector<uint16_t> mb_masking;
-  double intra_mbs_share = 0;  // of the last analysis against the frame before
+  double intra_mbs_share = 0;  // intra macroblocks for each predicted one, compared with the frame before
 
-  // What the frame's pointers lead to. The second list has come with this frame, and is swapped for the one
-  // to be sent once it is an IDR frame.
+  // The user data that SourceFrame points to. At first, own_idr_user_data is what the host gave with this
+  // frame for the next IDR frame. If the frame becomes one, the list is replaced by the latest one given,
+  // which may have come with an earlier frame.
   UserDataList own_user_data;
   UserDataList own_idr_user_data;
   SrcAncillaryData own_ancillary;
 
-  // Reasons for the producer to keep the slot: the frame is still going to be compared with later ones.
+  // How many members of the queue still compare later frames with this one. The slot is reused only when it
+  // is 0.
   int32_t pins = 0;
-  // From the moment the queue has accepted the frame until the consumer gives it back. Guarded by the queue.
+  // True from the moment the queue has accepted the frame until the encoding loop gives it back. Guarded by
+  // the queue's mutex.
   bool in_use = false;
 
  private:

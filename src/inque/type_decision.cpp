@@ -21,7 +21,8 @@ void TypeDecision::Decide(src_frame_c& frame) {
 }
 
 void TypeDecision::MakeAnchor(src_frame_c& frame, bool input_ends) {
-  // Where B frames may precede an intra frame, the ones at the end have been waiting for it.
+  // With leading B frames, the last frames of the input may have been held for an intra frame that would have
+  // been shown behind them. Since it will not come, the last of them takes its place.
   const int32_t distance = frame.input_number - last_intra_;
   const bool waits_for_intra = distance >= settings_.MaxIntraPeriod - settings_.BFramesCount;
   if (input_ends && settings_.LeadingBFrames != 0 && waits_for_intra) {
@@ -46,7 +47,8 @@ bool TypeDecision::needs_intra(const src_frame_c& frame) const {
   if (frame.type_request == kRequestSceneCut && distance >= settings_.MinIntraPeriod) return true;
   if (period == 0) return false;
   if (settings_.FixedIntraGrid != 0 && frame.input_number % period == 0) return true;
-  // Halfway to a chapter that lies behind the next regular intra frame.
+  // A chapter point, which begins with an intra frame, follows soon after the next regular one. Then one
+  // intra frame halfway between the last one and the chapter replaces the regular one.
   const int32_t chapter = frame.chapter_distance;
   return left < chapter && chapter <= distance;
 }
@@ -54,7 +56,8 @@ bool TypeDecision::needs_intra(const src_frame_c& frame) const {
 bool TypeDecision::needs_anchor(const src_frame_c& frame) const {
   const int32_t since_anchor = frame.input_number - last_anchor_;
   if (since_anchor > settings_.BFramesCount) return true;
-  // Frames may come before the first IDR frame, but wait for it.
+  // With leading B frames, the first frames of the stream are shown before the first IDR frame, and wait for
+  // it.
   if (settings_.AdaptiveB == 0 || since_anchor < 0) return false;
   if (frame.type_request == kRequestIntraCheaper) return true;
   const bool weights_for_p_only = settings_.WeightedPred != 0 && settings_.WeightedBiPred == 0;

@@ -7,17 +7,18 @@
 
 namespace h264out {
 
-// Decides the types of frames, which come in display order, by counting and by their type requests.
+// Decides whether frames become I, P or B pictures, and which I pictures are IDR pictures. It follows the
+// distances that the settings ask for, and the type requests of the frames. Frames come in display order.
 class TypeDecision {
  public:
   explicit TypeDecision(const InternalSettings& settings) : settings_(settings) { Restart(); }
 
-  void Restart();  // the next intra frame is an IDR frame, and due
+  void Restart();  // frames are numbered from 0 again, and frame 0 is an IDR frame
 
   // Sets the type, the IDR mark and the display index.
   void Decide(src_frame_c& frame);
-  // A frame was decided as a B frame, but no later one can be its anchor: the input ends, or an IDR frame is
-  // next.
+  // Makes an anchor of a frame that was decided as a B frame, because no later frame can be its anchor: the
+  // input ends, or an IDR frame follows.
   void MakeAnchor(src_frame_c& frame, bool input_ends);
 
  private:
@@ -27,11 +28,11 @@ class TypeDecision {
   void make_intra(src_frame_c& frame, bool idr);
 
   const InternalSettings& settings_;
-  // Input numbers.
+  // The input numbers of the last frames of each kind.
   int32_t last_intra_ = 0;
   int32_t last_anchor_ = 0;
   int32_t last_idr_ = 0;
-  int32_t intra_since_idr_ = 0;  // the IDR frame included
+  int32_t intra_since_idr_ = 0;  // intra frames since the last IDR frame, itself included
 };
 
 }  // namespace h264out

@@ -7,11 +7,12 @@
 
 namespace h264out {
 
-// Replaces `list` by copies of the host's items. Invalid ones are left out and reported, and so is the rest
-// when there is no memory left.
+// Replaces `list` by copies of the host's items. Invalid items are left out and reported. If memory runs out,
+// the remaining ones are left out, too.
 void copy_user_data(const HostUserDataItem* items, UserDataList& list, const HostCallbacks& host);
 
-// Collects time code, binary group and VANC packet from a frame's user data. False: it has none of them.
+// Collects the time code, binary group and VANC packet from a frame's user data. Returns false if it has none
+// of them.
 bool parse_ancillary(const UserDataList& list, SrcAncillaryData& found, const HostCallbacks& host);
 
 }  // namespace h264out

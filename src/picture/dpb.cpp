@@ -17,15 +17,15 @@ size_t sample_size(const CodingParams& params) {
   return has_wide_samples(params) ? 2 : 1;
 }
 
-// The first visible sample. Where fields are coded, the margin above is twice as high, so that each field has
-// its own.
+// Returns the first visible sample. Where fields are coded, the margin above is twice as high, so that each
+// field has its own.
 void* first_sample(AlignedVector<uint8_t>& plane, const PlaneGeometry& geometry, const CodingParams& params) {
   const ptrdiff_t rows = ptrdiff_t{geometry.margin} << !params.seq.frame_mbs_only_flag;
   return plane.data() +
          (rows * geometry.stride + geometry.margin) * static_cast<ptrdiff_t>(sample_size(params));
 }
 
-// The most entries that the macroblocks of a picture use, by list.
+// The number of entries of each list that the macroblocks of a picture may refer to.
 using ActiveCounts = std::array<int, 2>;
 ActiveCounts active_counts(const EncPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
@@ -38,7 +38,8 @@ ActiveCounts active_counts(const EncPicture& picture) {
   return {std::min(defaults[0], 2), std::min(defaults[1], 2)};
 }
 
-// Lets the picture unmark the frame whose frame_num is lower by `age`: as a whole, or both of its fields.
+// Makes the picture mark an earlier frame, whose frame_num is lower by `age`, as unused for reference: as a
+// whole, or both of its fields.
 void drop_reference(EncPicture& picture, uint32_t age) {
   picture.adaptive_marking = true;
   picture.marking[0] = {1, picture.is_field() ? 2 * age : age - 1};
@@ -169,7 +170,8 @@ void CDPBQueue::build_lists(EncPicture& picture) {
       }
     return;
   }
-  // Both the parameter set, which is sent already, and the tools of the moment have to want weights.
+  // Weights are only used if both the parameter set, which has been sent, and the present coding tools ask
+  // for them.
   const InternalSettings& tools = picture.params->settings;
   const bool weighted = picture.type == kPictureP
                             ? picture.pps->weighted_pred_flag && tools.WeightedPred != 0
@@ -185,6 +187,8 @@ void CDPBQueue::build_lists(EncPicture& picture) {
     }
 }
 
+// Decides whether the picture itself marks an earlier one as unused for reference. Otherwise the sliding
+// window does (8.2.5.3).
 void CDPBQueue::choose_marking(EncPicture& picture) {
   if (!picture.is(kPicReference) || !picture.is_first()) return;
   const auto of_this_period = [&](const DpbPicture* frame) {
@@ -193,11 +197,12 @@ void CDPBQueue::choose_marking(EncPicture& picture) {
   const auto oldest = std::ranges::find_if(references_, of_this_period);
   if (picture.is(kPicIdr) || oldest == references_.end()) return;
 
-  // No reference may be left when its frame_num comes round again (7.4.3).
+  // A reference must be gone before its frame_num is used again (7.4.3).
   const uint32_t age = picture.frame_num - (*oldest)->frame_num;
   if (age + 1 == 16u << params_->seq.log2_max_frame_num_minus4) return drop_reference(picture, age);
 
-  // With a pyramid, the referenced B picture before an anchor is of no further use.
+  // With a pyramid, and one active frame in each list, no later picture refers to the reference B picture
+  // before an anchor. So it makes room.
   const InternalSettings& settings = params_->settings;
   const bool one_frame_active =
       settings.MaxL0Active == (picture.is_field() ? 1 : 0) && settings.MaxL1Active == 0;
@@ -214,7 +219,7 @@ void CDPBQueue::StorePicture(const EncPicture& picture) {
       for (DpbPicture* field : view.fields) field->held = true;
     unmark(picture);
     if (picture.is_first()) references_.push_back(view.frame);
-    // More than one leaves where new settings have fewer references.
+    // New settings may have fewer references, so more than one frame may have to go.
     while (static_cast<int32_t>(references_.size()) > params_->seq.max_num_ref_frames) {
       DpbPicture* oldest = references_.front();
       oldest->held = oldest->fields[0]->held = oldest->fields[1]->held = false;
@@ -225,7 +230,8 @@ void CDPBQueue::StorePicture(const EncPicture& picture) {
   }
 }
 
-// Memory-management control operations of the picture; only operation 1 is used (8.2.5.4.1).
+// Does the memory management control operations of the picture. This encoder only uses operation 1
+// (8.2.5.4.1).
 void CDPBQueue::unmark(const EncPicture& picture) {
   if (!picture.adaptive_marking) return;
   const std::pmr::vector<DpbPicture*> references = references_;

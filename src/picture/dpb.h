@@ -17,24 +17,24 @@ namespace h264out {
 // the loop's thread uses it.
 class CDPBQueue {
  public:
-  // `in_flight`: pictures coded at the same time, each of which has a buffer beside the references. Throws
-  // std::bad_alloc.
+  // `in_flight` is the number of pictures that are coded at the same time. Each has a buffer beside those of
+  // the references. Throws std::bad_alloc.
   CDPBQueue(std::shared_ptr<const CodingParams> params, int32_t in_flight, CpuLevel level,
             std::pmr::memory_resource* memory);
 
-  // When a picture is taken: the buffer that it is reconstructed in. Buffers are used in turn, so that those
-  // which a picture in flight refers to are overwritten last.
+  // Returns the buffer in which a picture is reconstructed. Called when the picture is taken. Buffers are
+  // used in turn, so that those which a picture in flight refers to are overwritten last.
   DpbPicture* GetPictureBuffer(const EncPicture& picture);
 
-  // When the predecessor is reconstructed and stored: fills the picture's reference lists, weights and
-  // marking.
+  // Fills in the picture's reference lists, weights and marking. Called when the picture before it is
+  // reconstructed and stored.
   void PreparePicture(EncPicture& picture);
 
-  // When the picture is deblocked and padded, once for each picture however often it is coded: marks
-  // references, or frees the buffer.
+  // Marks the picture as a reference, or frees its buffer. Called when it is deblocked and padded, and only
+  // once, however often it is coded.
   void StorePicture(const EncPicture& picture);
 
-  // New settings at an IDR picture, with no picture in flight.
+  // Takes new settings. Called in front of an IDR picture, with no picture in flight.
   void set_params(std::shared_ptr<const CodingParams> params);
 
  private:

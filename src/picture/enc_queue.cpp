@@ -69,7 +69,7 @@ void CEncQueue::SetupPicture(EncPicture& picture, SourceFrame& frame, bool secon
   if (frame.idr && !second_field) picture.flags |= kPicIdr;
   if (std::exchange(new_parameter_sets_, false)) picture.flags |= kPicNewParameterSets;
 
-  // Four sets, where the format has them, are for I, referenced B, B and P pictures.
+  // Some formats have four picture parameter sets: for I, reference B, other B and P pictures, in this order.
   static constexpr uint8_t kSetOfType[4] = {0, 3, 2, 1};
   const bool own_set = video_type_has(settings.VideoType, kTypeFourPps);
   picture.pps = &params_->pic_params[own_set ? kSetOfType[picture.type] : 0];
@@ -91,10 +91,11 @@ void CEncQueue::number(EncPicture& picture, bool second_field) {
   if (picture.is(kPicReference) && !picture.is(kPicFirstField)) ++frame_num_;
 }
 
-// Of two IDR pictures in a row, the second needs another number (7.4.3). The numbers of frames also tell
-// reference frames of different periods apart, so they go on behind a stream as if it had not been there.
+// Two IDR pictures in a row must have different numbers (7.4.3). The decoded picture buffer also needs them
+// to tell the references of different IDR periods apart. So behind a coded stream, the numbers of the frames
+// go on as if it had not been there.
 void CEncQueue::choose_idr_pic_id() {
-  constexpr int32_t kNumbers = 1 << 10;  // that slice headers of frames have
+  constexpr int32_t kNumbers = 1 << 10;  // idr_pic_id is written modulo this number
   const bool cyclic = video_type_has(params_->settings.VideoType, kTypeCyclicIdrPicId);
   do {
     ++idr_pic_id_;
@@ -123,15 +124,15 @@ StreamTimes CEncQueue::leave_buffer(int32_t output_delay, uint32_t duration, boo
   times.start_time = time_;
   time_ += duration;
 
-  // What is due before its turn leaves the buffer early, but a frame period after the picture before at the
-  // soonest: levels promise no more (A.3.1).
+  // A picture that has to be shown before its turn leaves the buffer early, but no sooner than a frame period
+  // after the picture before it: a level does not ask more of a decoder (A.3.1).
   const int32_t room = static_cast<int32_t>(times.start_time - last_removal_) - 2;
   const int32_t lead = std::max(std::min(-output_delay, room), 0);
   times.removal_lead = static_cast<uint32_t>(lead);
   times.output_delay = static_cast<uint32_t>(std::max(output_delay, 0));
   last_removal_ = times.start_time - times.removal_lead;
 
-  // The delay counts from the previous buffering period, also in the picture that begins a new one.
+  // cpb_removal_delay counts from the previous buffering period, also in the picture that begins a new one.
   times.ticks_since_bp = static_cast<uint32_t>(static_cast<int32_t>(last_removal_) - last_bp_time_);
   if (begins_period) last_bp_time_ = static_cast<int32_t>(times.start_time);
   return times;
@@ -151,7 +152,7 @@ StreamTimes CEncQueue::CountStreamPicture(const StreamPlace& place) {
     if (repeated && !place.fixed_headers) times.idr_pic_id ^= 1;
     last_idr_pic_id_ = static_cast<int32_t>(times.idr_pic_id);
   }
-  new_parameter_sets_ = true;  // a decoder has those of the stream now
+  new_parameter_sets_ = true;  // the decoder now has those of the coded stream
   return times;
 }
 

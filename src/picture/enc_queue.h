@@ -11,7 +11,8 @@
 
 namespace h264out {
 
-// A picture that comes coded, and where it gets its place among the others. Counts are in fields.
+// What the queue has to know of a picture of a coded stream, and the place that it gives the picture among
+// all others. Counts are in fields.
 struct StreamPlace {
   bool field = false, second_field = false;
   bool idr = false;
@@ -33,25 +34,26 @@ struct StreamTimes {
 // loop's thread uses it.
 class CEncQueue {
  public:
-  // `pictures`: records in flight at most. Throws std::bad_alloc.
+  // `pictures` is the largest number of pictures in flight. Throws std::bad_alloc.
   CEncQueue(std::shared_ptr<const CodingParams> params, src_queue_c& source, int32_t pictures,
             std::pmr::memory_resource* memory);
 
-  // The frame that the next picture will be made of, or null. Never blocks. It can be looked at before it is
-  // taken, since an IDR picture may have to wait for new settings.
+  // Returns the frame that the next picture will be made of, or null. Never blocks. The frame can be looked
+  // at before it is taken, because an IDR picture may have to wait for new settings.
   const SourceFrame* Peek();
-  // The next picture in coding order, with the first group of EncPicture's members filled in. Only after
-  // Peek() has found its frame.
+  // Returns the next picture in coding order, with the first group of EncPicture's members filled in. May
+  // only be called when Peek() has found its frame.
   EncPicture* NextPicture();
-  // After output: the record is free again, and the source frame goes back with its last picture.
+  // Called when the picture has been delivered: its record is free again, and the last picture of a frame
+  // gives the frame back to the input queue.
   void ReleasePicture(EncPicture* picture);
 
-  // A stream begins behind the pictures so far. Its pictures are counted here, so that later ones go on
-  // behind them. Only while every picture has been delivered.
+  // Let a coded stream begin behind the pictures so far, and count its pictures, so that later frames go on
+  // behind them. They may only be called when every picture has been delivered.
   void BeginStream() { stream_begin_ = time_; }
   StreamTimes CountStreamPicture(const StreamPlace& place);
 
-  // Settings of the pictures taken from now on.
+  // Sets the parameters of the pictures that are taken from now on.
   void set_params(std::shared_ptr<const CodingParams> params);
 
  private:
@@ -72,7 +74,7 @@ class CEncQueue {
   uint32_t frames_taken_ = 0;
   uint32_t frame_num_ = 0;
   int32_t idr_pic_id_;            // of the frames
-  int32_t last_idr_pic_id_ = -1;  // of the last IDR picture, which may have come coded
+  int32_t last_idr_pic_id_ = -1;  // of the last IDR picture, which may be that of a coded stream
   uint32_t time_ = 0;             // field ticks of all pictures so far
   uint32_t last_removal_ = 0;
   int32_t last_bp_time_;  // start of the last buffering period

@@ -10,7 +10,7 @@ namespace h264out {
 namespace {
 
 constexpr int32_t kClock = 90000;
-// No picture may come so close to an empty or full buffer.
+// The buffer shall stay so far from being empty or full.
 constexpr int64_t kGuardBits = 160;
 constexpr int64_t kSmallestFiller = 80;
 
@@ -129,14 +129,14 @@ double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType
   const double target = ending_ ? static_cast<double>(target_fullness_) : 0;
   const bool has_target = target > 0;
   double q = qscale;
-  // A constant rate is about to overflow.
+  // With a constant rate, a buffer that is nearly full would overflow, so the picture is coded finer.
   if (cbr_ && fullness > 0.75 * size) q /= std::min(fullness / (0.75 * size), 1.5);
   const double least = q;
   // Predictions are uncertain, so a picture shall stay a quarter below its limit.
   const double largest = max_picture_bits_[type];
   if (largest > 0 && predicted_bits > 0.75 * largest) q *= 1.5 * predicted_bits / largest;
   if (!planned) {
-    // Coarser, up to twice, the further the buffer is below its half.
+    // The further the buffer is below its half, the coarser the picture, by up to twice.
     if (fullness < 0.5 * size) q /= std::max(2 * fullness / size, 0.5);
     // A quarter of the buffer stays in reserve, or what is wanted at the end.
     const double room = std::max(fullness - std::max(0.25 * size, target), 1.0);
@@ -146,7 +146,8 @@ double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType
     const double arriving = rate() / tick_rate_;
     if (bits < 0.5 * arriving) q *= 2 * bits / arriving;
   }
-  // At most 1.75 times in all; behind an I picture less, since quality would visibly jump.
+  // All of this raises the scale by 1.75 times at most. Right behind an I picture it is less, since the
+  // quality would visibly jump.
   double ceiling = 1.75;
   if (has_target)
     ceiling = 5;
@@ -155,9 +156,10 @@ double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType
   return std::clamp(q, least, ceiling * least);
 }
 
-// Of the first picture behind the other's last one. Until that last one leaves, the pictures that still wait
-// share the buffer with bits of this rate, and the larger of the two sizes holds (C.1.1). At the other's rate
-// the buffer would stay below its recent peak, so only what is free above that may arrive in addition.
+// Returns how long the first picture after a change of the settings may be in the buffer. Until the last
+// picture before the change leaves it, the pictures that still wait share the buffer with bits that arrive at
+// the new rate, and the larger of the two buffer sizes holds (C.1.1). At the old rate the buffer would stay
+// below its recent peak, so only what is free above that peak may arrive in addition.
 double HRD_State::longest_delay_after(const HRD_State& other) const {
   const Timeline& t = other.t_;
   const auto size = static_cast<double>(std::max(cpb_size_, other.cpb_size_));

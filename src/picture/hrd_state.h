@@ -21,31 +21,32 @@ struct RemovalTime {
 };
 
 // The coded picture buffer of a decoder (Annex C), as the stream fills and empties it. Times are in seconds,
-// sizes in bits. It is a plain value: controllers copy it to look ahead.
+// and sizes in bits. Controllers copy this object to look ahead.
 class HRD_State {
  public:
   explicit HRD_State(const CodingParams& params);
 
   // Advances by one picture of `bits`. At least `margin` bits should stay in the buffer.
   void UpdatePicture(const RemovalTime& removal, int64_t bits, int64_t margin);
-  // With a constant rate: more filler, down to the fullness that is wanted at the end.
+  // With a constant rate, adds filler until the buffer has fallen to the fullness that is wanted at the end.
   void AddFillerBits();
 
-  // Of a buffering period that begins `ticks` after the last one; 90 kHz units.
+  // Return the delays of a buffering period that begins `ticks` after the last one, in 90 kHz units.
   uint32_t GetInitialCpbRemovalDelay(uint32_t ticks) const;
   uint32_t GetInitialCpbRemovalDelayOffset(uint32_t ticks) const;
 
-  // Around the last picture, in the units of the settings (CpbFullnessUnits).
+  // Returns the fullness before and after the removal of the last picture, in the units of the settings
+  // (CpbFullnessUnits).
   void GetFullness(uint32_t& before, uint32_t& after) const;
 
-  // Corrects a quantiser scale by the buffer's fullness and the picture's limits. `predicted_bits`: its size
-  // with this scale; `planned`: the scale already takes the pictures ahead into account; `distance`: pictures
-  // since the last I picture.
+  // Corrects a quantiser scale by the buffer's fullness and the picture's limits. `predicted_bits` is the
+  // picture's size with this scale. `planned` means that the scale already takes the pictures ahead into
+  // account. `distance` is the number of pictures since the last I picture.
   double AdjustQscale(double qscale, double predicted_bits, PictureType type, bool planned,
                       int32_t distance = 0) const;
 
-  // Another rate or size, on the same clock. The bits that follow the other's last picture arrive at once if
-  // this buffer can take them, else later.
+  // Goes on where `other` ends, on the same clock, but with this object's rate and size. The bits that follow
+  // the other's last picture arrive at once if this buffer can take them, else later.
   void TakeOverFrom(const HRD_State& other);
 
   bool IsEnabled() const { return enabled_; }
@@ -56,15 +57,16 @@ class HRD_State {
   double GetFullnessRatio() const { return static_cast<double>(fullness_) / static_cast<double>(cpb_size_); }
   int64_t GetTargetFullness() const { return target_fullness_; }
   void SetTargetFullness(int64_t bits) { target_fullness_ = std::min(bits, cpb_size_); }
-  // The fullness that is wanted at the end counts for scales in the last frames only. Before, it would keep
-  // the stream far below its rate.
+  // The fullness that is wanted at the end only influences the scales of the last frames. Earlier, it would
+  // keep the stream far below its rate.
   static constexpr int32_t kApproach = 100;
   void SetFramesLeft(int32_t frames) { ending_ = frames <= kApproach; }
-  int64_t GetFillerBits() const { return filler_bits_; }    // due behind the last picture
+  int64_t GetFillerBits() const { return filler_bits_; }    // to be sent behind the last picture
   int64_t GetDeficitBits() const { return deficit_bits_; }  // that the last picture had too many
   double GetFullTime() const { return static_cast<double>(cpb_size_) / rate(); }
   double GetTickRate() const { return tick_rate_; }
-  // What the decoder had of the last picture and those behind it, as time at the buffer's rate.
+  // Returns what had arrived of the last picture and those behind it when it was removed, as time at the
+  // buffer's rate.
   double GetTimeBeforeRemoval() const { return t_.rn - t_.ai; }
   double GetTimeBetweenRemovals() const { return t_.rn - t_.rn_prev; }
 
@@ -84,7 +86,7 @@ class HRD_State {
   uint32_t max_initial_delay_ = 0;    // 90 kHz units
   int32_t max_picture_bits_[4] = {};  // by PictureType; 0: no limit
 
-  // In the terms of Annex C, with t_ for times.
+  // The times of Annex C, named as there: t_.ai is t_ai, the initial arrival time.
   struct Timeline {
     bool begun = false;
     double ai = 0, af = 0;       // arrival of the last picture: first and last bit
@@ -93,8 +95,8 @@ class HRD_State {
     double rn_bp = 0;            // of the last picture with a buffering period
     double bp_delay = 0, bp_offset = 0;
     double before = 0, after = 0;  // content around the last removal, as time
-    // The most bits before a removal, since `peak_begin` and in the stretch before it. A stretch is as long
-    // as a picture can wait.
+    // The highest fullness before a removal, since `peak_begin` and in the stretch of time before that. A
+    // stretch is as long as a picture can be in the buffer.
     double peak = 0, earlier_peak = 0, peak_begin = 0;
   } t_;
   int64_t fullness_ = 0, filler_bits_ = 0, deficit_bits_ = 0;

@@ -7,14 +7,15 @@
 namespace h264out {
 namespace {
 
-// Masking values run from 0 to 255; this many QPs lie between them at full strength.
+// At full strength, the QPs of the lowest and the highest masking value, 0 and 255, are 16.366 apart.
 constexpr float kQpsPerValue = 16.366f / 255;
 
 struct Range {
   int32_t lowest, highest;
 };
 
-// mb_qp_delta reaches so far (7.4.5).
+// Returns the QPs that a macroblock may have: mb_qp_delta must reach them from the picture's QP (7.4.5), and
+// the settings have limits of their own.
 Range allowed_range(const InternalSettings& settings, int32_t qp) {
   const int32_t depth = 3 * (settings.BitDepthLuma - 8);
   const int32_t down = std::max(-((depth + 26) / 2), settings.SliceQPDeltaMin);
@@ -22,7 +23,8 @@ Range allowed_range(const InternalSettings& settings, int32_t qp) {
   return {std::max(qp + down, settings.QuantMin), std::max(std::min(qp + up, settings.QuantMax), qp)};
 }
 
-// With a strength from 0 to 1.
+// Averages each masking value with those of its four neighbours, so that texture changes the QP smoothly.
+// `strength` is 0 to 1.
 void map_smoothed(const EncPicture& picture, float strength, int32_t qp, std::pmr::vector<int8_t>& map) {
   const uint16_t* values = picture.source->masking;
   const int width = picture.params->mb_map.aligned_width, height = static_cast<int>(map.size()) / width;
@@ -60,7 +62,8 @@ void map_each(const EncPicture& picture, float strength, int32_t qp, std::pmr::v
   }
 }
 
-// For pictures of one size, whose average matters more than the limits. `strength` in per cent.
+// With intra-only rate control, all pictures have one size. So their average QP matters more than the limits
+// of the settings, which are not applied. `strength` is in per cent.
 void map_intra(const EncPicture& picture, int32_t strength, int32_t qp, std::pmr::vector<int8_t>& map) {
   if (qp < 22) strength = std::clamp(strength, -25, 25);
   const int32_t reach = std::min((std::abs(strength) + 5) / 10, 6);

@@ -8,8 +8,8 @@
 
 namespace h264out {
 
-// Adaptive quantisation: a QP for each macroblock of a picture, from the masking values of the look-ahead.
-// Fills `map` by column and row of the picture for the picture QP.
+// Gives each macroblock of a picture a QP near that of the picture, by the masking values of the look-ahead
+// (adaptive quantisation). `map` is filled by column and row of the picture.
 void ComputePictureMap(const EncPicture& picture, int32_t qp, std::pmr::vector<int8_t>& map);
 
 }  // namespace h264out

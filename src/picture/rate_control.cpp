@@ -90,7 +90,8 @@ int64_t RateControl::format_excess(const EncPicture& picture, const PictureSize&
 
 int64_t RateControl::buffer_excess(const EncPicture& picture, const PictureSize& size) const {
   if (!hrd_.IsEnabled()) return 0;
-  // Towards the end of the stream ever more of the fullness that is wanted there.
+  // Towards the end of the stream, more and more of the fullness that is wanted there has to stay in the
+  // buffer.
   const bool ending = !size.more_follow && size.frames_known < HRD_State::kApproach;
   const int64_t margin = ending ? hrd_.GetTargetFullness() / (size.frames_known + 1) : 0;
   HRD_State after = hrd_;
@@ -98,7 +99,7 @@ int64_t RateControl::buffer_excess(const EncPicture& picture, const PictureSize&
   return std::max(after.GetDeficitBits(), level_excess(picture, size, after.GetTimeBetweenRemovals()));
 }
 
-// The time since the picture before limits the size, too (A.3.1).
+// Returns the bits over the limit of the level, which depends on the time since the picture before (A.3.1).
 int64_t RateControl::level_excess(const EncPicture& picture, const PictureSize& size, double time) const {
   const LevelLimitsRow& level = *params_->level_row;
   const int32_t min_cr =
@@ -127,7 +128,8 @@ void RateControl::ReencodeStep(const EncPicture& picture, int32_t& qp, const Pic
       qp = kMaxQp + 1;
       return;
     }
-    // What a step of the QP saves; an excess above the whole size needs all of them.
+    // Each step of the QP divides the size by about `step`, of which this is the logarithm. If the excess is
+    // larger than the slices, even the highest QP may not be enough, so it is tried at once.
     const bool intra = settings().RCMode == kIntraSize;
     const double step = std::log(live && !intra ? 1.12 : 1.2);
     const auto bits = static_cast<double>(size.slice_bits);

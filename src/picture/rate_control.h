@@ -21,15 +21,15 @@ struct PictureSize {
   int32_t frames_known = 0;  // that follow this picture's
 };
 
-// What a picture's checks carry from one to the next while it is coded again. The loop makes a new one for
-// each picture and controller.
+// What the checks of a picture's size remember while it is coded again. Each picture has one of these for
+// each controller.
 struct SizeChecks {
   int32_t excess = 0;      // bits over the limit, or below the smallest size if negative, at the last check
   int32_t extra_bits = 0;  // padding up to the smallest size
   bool qp_rose = false;    // the picture did not fit at a lower QP: never lower it again
 };
 
-// Samples of a macroblock as they are, in bits (RawMbBits of clause A.3.1).
+// Returns the bits of a macroblock's uncompressed samples (RawMbBits of clause A.3.1).
 int32_t raw_mb_bits(const CodingParams& params);
 
 // A rate controller. The engine has two of the same class: the planning one gives each picture its QP before
@@ -41,45 +41,48 @@ int32_t raw_mb_bits(const CodingParams& params);
 // CheckPictureSize, with ReencodeStep between two passes; at last EndPicture.
 class RateControl {
  public:
-  // The class that RCMode asks for. Throws std::bad_alloc. `stats` keeps the pictures' records for two
-  // passes, and outlives the controller; null: there is one pass.
+  // Makes a controller of the class that RCMode asks for. Throws std::bad_alloc. `stats` keeps the records of
+  // two-pass coding and must outlive the controller. It is null if there is one pass.
   static Owned<RateControl> create(std::shared_ptr<const CodingParams> params, StatsStore* stats,
                                    std::pmr::memory_resource* memory);
 
   explicit RateControl(std::shared_ptr<const CodingParams> params);
   virtual ~RateControl() = default;
 
-  // The picture's QP. With `replay` the picture has one already, in picture.qp, which is taken.
+  // Returns the picture's QP. With `replay`, the picture already has one, in picture.qp, which the controller
+  // takes over.
   int32_t StartPicture(const EncPicture& picture, bool replay);
   virtual void ResetPictureStats(int32_t qp);
   void AddSliceStats(const RcSliceStats& slice);
 
-  // Bits over the picture's limits, 0 if it fits, negative if it is too small.
+  // Returns the bits over the picture's limits, 0 if it fits, or a negative number if it is too small.
   virtual int32_t CheckPictureSize(const EncPicture& picture, const PictureSize& size) const;
-  // After a check that found checks.excess: changes the QP (52: none fits) or the padding. The picture has to
-  // be coded again at the new QP if the excess is above 0 afterwards. Padding never empties the buffer.
+  // Called after a check that has found checks.excess. Changes the QP (52 means that none is high enough) or
+  // the padding. If the excess is still above 0 afterwards, the picture has to be coded again at the new QP.
+  // Padding never empties the buffer.
   virtual void ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
                             SizeChecks& checks) const;
 
-  // `committed`: the size is the real one, and the picture's record can be kept.
+  // Takes the size of the picture into account for later ones. `committed` means that it is the real size, so
+  // the picture's record can be stored.
   virtual void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed);
 
-  // What is wrong with the picture that has just ended, though nothing was left to try; null: nothing.
+  // Says which limit the picture that has just ended breaks although everything was tried, or returns null.
   const char* BrokenLimit(const EncPicture& picture, const PictureSize& size) const;
 
-  // A picture that came coded: the buffer model counts it, and nothing else learns from it.
+  // Tells the buffer model of a picture of a coded stream. Nothing else learns from it.
   void CountStreamPicture(const RemovalTime& removal, int64_t bits) { hrd_.UpdatePicture(removal, bits, 0); }
 
   virtual Owned<RateControl> clone(std::pmr::memory_resource* memory) const = 0;
   virtual void CopyState(const RateControl& other) = 0;  // of the same class
-  // At an IDR picture where the settings change: goes on where the other controller, perhaps of another
-  // class, ends.
+  // Goes on where another controller, perhaps of another class, ends. Called at an IDR picture where the
+  // settings change.
   virtual void TakeOverFrom(const RateControl& other) = 0;
 
   bool IsPictureStarted() const { return started_; }
   virtual bool NeedsSkipPicture() const { return false; }
 
-  // Buffer model. Delays are in 90 kHz units.
+  // These functions belong to the buffer model. Delays are in 90 kHz units.
   bool IsHrdEnabled() const { return hrd_.IsEnabled(); }
   uint32_t GetInitialCpbRemovalDelay(const EncPicture& picture) const;
   uint32_t GetInitialCpbRemovalDelayOffset(const EncPicture& picture) const;
@@ -87,18 +90,18 @@ class RateControl {
   void GetBufferFullness(uint32_t& before, uint32_t& after) const;
   const HRD_State& GetHrd() const { return hrd_; }
 
-  // What fills a picture up in the formats that give all of them one size.
+  // Returns the bytes that fill a picture up, in the formats that give all pictures one size.
   virtual int32_t GetPaddingBytes(int64_t /*slice_bits*/) const { return 0; }
 
   const InternalSettings& settings() const { return params_->settings; }
 
  protected:
-  // Once for each picture, however often it is started.
+  // Called once for each picture, however often it is started.
   virtual void Observe(const EncPicture&) {}
   virtual int32_t DecideQp(const EncPicture& picture, bool replay) = 0;
 
   int32_t average_qp(const EncPicture& picture) const;  // of the current pass's macroblocks
-  // Bits over what the format, the settings and the level allow a picture, whatever the buffer holds.
+  // Returns the bits over what the format and the settings allow a picture, whatever the buffer holds.
   virtual int64_t format_excess(const EncPicture& picture, const PictureSize& size) const;
 
   std::shared_ptr<const CodingParams> params_;
@@ -116,7 +119,8 @@ class RateControl {
   bool started_ = false;
 };
 
-// What lets one controller of a class take over another's state: all of it is in its members.
+// Lets a controller be cloned, and take over the state of another one. All of its state is in its members, so
+// copying them is enough.
 template <class Controller>
 class CopyableRateControl : public RateControl {
  public:

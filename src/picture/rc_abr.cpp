@@ -10,19 +10,19 @@ namespace {
 // Pictures below this share of their type's average cost are nearly empty.
 constexpr double kEmptyShare = 0.1;
 
-// I pictures of half the look-ahead.
+// Returns how many I pictures come in the seconds of EncodingBuffering, but at least `least`.
 int32_t intra_window(const InternalSettings& settings, int32_t least) {
   const int64_t ticks =
       int64_t{2} * settings.EncodingBuffering * settings.TimeScale / settings.NumUnitsInTick;
   return std::max(least, static_cast<int32_t>(ticks / intra_period(settings) / 2));
 }
 
-// Complex pictures hide errors, so scales grow with the cost, but slower.
+// Complex pictures hide coding errors, so scales grow with the cost of a picture, but more slowly.
 double Complexity06(double cost) {
   return std::pow(std::max(cost, 10.0), 0.6);
 }
 
-// Statistics of the first pass, as far as this session uses them.
+// Returns the statistics of the first pass, as far as this session uses them.
 std::span<const RcStatsRecord> records_for(const InternalSettings& settings, const StatsStore* stats) {
   if (!stats || settings.Pass != kSecondPass) return {};
   const auto [skipped, used] = settings.StatPass2Values;
@@ -32,12 +32,13 @@ std::span<const RcStatsRecord> records_for(const InternalSettings& settings, con
   return records;
 }
 
-// In display order; each field counts.
+// Returns the picture's number in display order. Where fields are coded, each of them counts.
 int32_t record_number(const EncPicture& picture) {
   return picture.is_field() ? picture.display_number : picture.display_number / 2;
 }
 
-// Those of a part don't replace the others.
+// Returns false if the session codes only a part of what the first pass has analysed. Then it stores no
+// statistics, which would replace those of the other parts.
 bool uses_all_records(const InternalSettings& settings) {
   const auto [skipped, used] = settings.StatPass2Values;
   return settings.Pass != kSecondPass || (skipped <= 0 && used <= 0);
@@ -52,7 +53,7 @@ ABR_RC::ABR_RC(std::shared_ptr<const CodingParams> params, StatsStore* stats,
       plan_(params_, records_for(settings(), stats), memory),
       pass_(plan_.size() > 0 ? 2 : std::min(settings().Pass, 1)) {}
 
-// The model begins anew; what was spent so far still counts.
+// Lets the model begin anew. The bits spent so far still count.
 void ABR_RC::ResetModel() {
   total_target_bits_ = qnorm_bits_ = 0;
   rate_factor_ = 1;
@@ -61,7 +62,8 @@ void ABR_RC::ResetModel() {
   for (RunningAverage& average : type_avg_) average = {};
 }
 
-// From the cost of the first picture and the size that an average one may have.
+// Chooses the scales for the first pictures, from the cost of the very first one and the size that an average
+// picture may have.
 void ABR_RC::InitialQscales() {
   const double period = intra_period(settings());
   double qp = settings().FirstQP;
@@ -92,7 +94,7 @@ int32_t ABR_RC::DecideQp(const EncPicture& picture, bool replay) {
   return qp_from_qscale(type_qscale_[type], settings());
 }
 
-// What follows an I or P picture, up to the next one.
+// Looks at what follows an I or P picture, up to the next I or P picture.
 void ABR_RC::ScanAhead(const EncPicture& picture) {
   const SourceFrame& frame = *picture.source;
   const double mbs = std::max(frame.sums.intra_mbs + frame.sums.inter_mbs, 1);
@@ -131,7 +133,8 @@ void ABR_RC::ScanAhead(const EncPicture& picture) {
     b_slope_ = std::clamp(static_cast<double>(frame.sums.still_mbs) * b_count_ / still_b - 1, -0.25, 0.05);
 }
 
-// An I picture costs more than those behind it, so it counts only where the average is low or unknown.
+// Averages the costs of I and P pictures. An I picture costs more than those behind it, so it counts only
+// where the average is low or unknown.
 void ABR_RC::AverageCost(const EncPicture& picture) {
   const int32_t mbs = params_->mb_map.area;
   const bool scene_cut = picture.source->type_request == kRequestSceneCut, no_p_yet = p_qp_avg_.count == 0;
@@ -173,9 +176,10 @@ double ABR_RC::DecideQpOnePass(const EncPicture& picture) {
   return qscale;
 }
 
-// B pictures follow the I and P pictures around them: coarser by their type's ratio, up to 1.5 times more
-// where they cost more. The bits spent so far change that by 0.85 to 1.3. Where B pictures are stiller than
-// the pictures around them, they copy most of these, and may be coarser; references are 5 per cent finer.
+// B pictures follow the I and P pictures around them: their scale is higher by their type's ratio, and by up
+// to 1.5 times more where they cost more. The bits spent so far change it by a factor of 0.85 to 1.3. B
+// pictures that are stiller than the pictures around them copy most of these, so they may be coarser.
+// Reference B pictures are 5 per cent finer.
 double ABR_RC::BipredictiveQscale(const EncPicture& picture) {
   if (last_i_qscale_ == 0 && last_p_qscale_ == 0) return type_qscale_[picture.type];
   const double ratio = scale_ratio(picture.type), average = cost_avg_.value;
@@ -190,13 +194,14 @@ double ABR_RC::BipredictiveQscale(const EncPicture& picture) {
   return picture.type == kPictureBRef && buffer_factor_ < 1.1 ? 0.95 * qscale : qscale;
 }
 
-// I pictures are a little finer than the P pictures so far, the more so if the next ones stay as they are.
+// I pictures are a little finer than the P pictures so far, and even more so if the next ones hardly change.
 double ABR_RC::IntraQscale(const EncPicture& picture) {
   type_avg_[kPictureI].value = type_avg_[kPictureP].value * scale_ratio(kPictureI);
   const bool low = hrd_.IsEnabled() && hrd_.GetFullnessRatio() <= 0.25;
   buffer_factor_ = Feedback(1, jump_flag_ ? 0.95 : 0.85, IsCbr() && !low ? 1.05 : 1.1, 1.1);
 
-  // By a sixth finer if the next picture inherits much, coarser if it is mostly intra or the buffer is low.
+  // The picture is 15 per cent finer if the next one inherits much of it, and coarser if the next one is
+  // mostly intra or the buffer is low.
   i_mod_ = 1;
   if (hrd_.IsEnabled() && (intra_next_ < 0.3 || still_next_ > 0.4) && buffer_factor_ > 1.01)
     i_mod_ = low ? 1.1 : 0.85;
@@ -209,7 +214,8 @@ double ABR_RC::IntraQscale(const EncPicture& picture) {
     qscale = Complexity06(next_cost_) / rate_factor_;
   qscale *= i_mod_ * buffer_factor_;
 
-  // Where the next pictures inherit little, it may raise the share of the budget that is spent by a tenth.
+  // If the next pictures inherit little, this one may raise the spent share of the budget by no more than a
+  // tenth.
   const double bits_at_1 = type_avg_[kPictureI].value * cost_;
   if (intra_next_ > 0.3 && RateRise(picture, bits_at_1 / std::max(qscale, 0.01)) > 0.1) {
     const double ticks = coded_ticks_ + picture.duration_ticks;
@@ -218,16 +224,16 @@ double ABR_RC::IntraQscale(const EncPicture& picture) {
   return qscale;
 }
 
-// The scale with which pictures of such costs would have taken the rate so far.
+// Returns the scale with which pictures of such a cost would have taken just the wanted rate so far.
 double ABR_RC::QscaleByCost(const EncPicture& picture) {
   i_mod_ = 1;
   buffer_factor_ = Feedback(0.5);
-  // A constant rate cannot wait until the average has followed.
+  // A constant rate cannot wait until the average cost has followed, so it takes that of the picture.
   if (IsCbr() && (buffer_factor_ > 1) == (cost_ > cost_avg_.value)) cost_avg_.value = cost_;
   double qscale = Complexity06(cost_avg_.value) / rate_factor_;
   if (picture.type == kPictureI) return qscale * buffer_factor_;
 
-  // Up to 250 pictures behind an I picture its scale counts, too: half at first.
+  // For 250 pictures, the scale of the last I picture counts, too: half at first, then ever less.
   const double distance = record_number(picture) - last_i_number_;
   qscale -= (qscale - last_i_qscale_) * std::clamp((250 - distance) / 250, 0.0, 1.0) / 2;
 
@@ -237,13 +243,13 @@ double ABR_RC::QscaleByCost(const EncPicture& picture) {
   } else if (!IsCbr()) {
     buffer_factor_ = Feedback(0.5, jump_flag_ ? 0.95 : 0.75, 1.2, 1.3);
   }
-  // Coarser before pictures that are mostly intra and inherit little.
+  // The picture is coarser if the next one is mostly intra and so inherits little of it.
   if (!end_flag_ && b_count_ == 0 && buffer_factor_ > 1.05) qscale *= std::min(intra_next_ + 0.95, 1.1);
   if (!hrd_.GetCbrFlag() && intra_next_ > 0.3 && p_qp_avg_.count != 0) qscale *= 1.1;
   return qscale;
 }
 
-// Good P pictures help B pictures that are stiller.
+// Makes a P picture finer if its B pictures are stiller than itself, because they copy most of it.
 double ABR_RC::ForBPictures(double qscale) {
   if (!hrd_.GetCbrFlag() && buffer_factor_ > 1.1) b_slope_ = std::max(b_slope_, 0.0);
   if (buffer_factor_ < 0.95) b_slope_ = std::min(b_slope_, 0.0);
@@ -251,8 +257,8 @@ double ABR_RC::ForBPictures(double qscale) {
   return qscale * buffer_factor_;
 }
 
-// Corrects the scale of an I or P picture by the buffer, now and over the pictures ahead. `b_mod_` is taken
-// back where it would lower the scale against that.
+// Corrects the scale of an I or P picture by the buffer, now and over the pictures ahead. Where the buffer
+// asks for a higher scale but `b_mod_` lowers it, `b_mod_` is taken back.
 double ABR_RC::BufferedQscale(const EncPicture& picture, double qscale, double cost) {
   const double bits = cost * type_avg_[picture.type].value / std::max(qscale, 0.01);
   double now = hrd_.AdjustQscale(qscale * b_mod_, bits, picture.type, false);
@@ -270,8 +276,8 @@ double ABR_RC::BufferedQscale(const EncPicture& picture, double qscale, double c
   return LowerQscale(picture, now, ahead);
 }
 
-// Follows the look-ahead to a lower scale only as far as the share of the budget rises by less than a tenth,
-// and by 10 to 30 per cent at most: the more was saved so far, the further.
+// Follows the look-ahead to a lower scale, but only as far as the spent share of the budget rises by less
+// than a tenth. The scale falls by 10 to 30 per cent at most: the more was saved so far, the further.
 double ABR_RC::LowerQscale(const EncPicture& picture, double qscale, double lower) const {
   const double bits_at_1 = cost_ * type_avg_[picture.type].value;
   const auto rise = [&](double scale) { return RateRise(picture, bits_at_1 / std::max(scale, 0.01)); };
@@ -294,27 +300,29 @@ double ABR_RC::RateCorrection() const {
   return std::min(std::pow(std::max(ratio, 1.0), 6), 8.0);
 }
 
-// Coding errors are hard to see in dark, moving pictures, so these get a coarser quantiser. Dark is a mean
-// below 28 of 255, moving a cost above 250 for each macroblock, of which less than a fifth are still.
+// Coding errors are hard to see in dark, moving pictures, so these get a coarser quantiser. "Dark" is a mean
+// luma below 28 of 255. "Moving" is a cost above 250 for each macroblock, with less than a fifth of them
+// still.
 bool ABR_RC::IsDarkAndMoving(const SourceFrame& frame) const {
   const AnalysisSums& sums = frame.sums;
   return frame.luma.mean < (28 << params_->seq.bit_depth_luma_minus8) &&
          sums.still_mbs < 0.2 * (sums.intra_mbs + sums.inter_mbs) && cost_ / params_->mb_map.area > 250;
 }
 
-// Bits that may be spent too much or too little before a scale changes by its own size.
+// Returns how many bits over the budget double a scale if the feedback has a weight of 1.
 double ABR_RC::reserve() const {
   const double rate = settings().AvgBitrate;
   return hrd_.IsEnabled() ? std::min(static_cast<double>(hrd_.GetCpbSize()), 1.3 * rate) : 3 * rate;
 }
 
-// `if_doubled`: where twice the budget is spent, or nothing is known yet.
+// The same within limits. `if_doubled` is returned if twice the budget has been spent, or nothing is known
+// yet.
 double ABR_RC::Feedback(double weight, double least, double most, double if_doubled) const {
   return rate_ratio_ < 2 ? std::clamp(Feedback(weight), least, most) : if_doubled;
 }
 
-// By how much the bits of the picture would raise the share of the budget that is spent. Not a number at the
-// first picture, for which every comparison is false.
+// Returns by how much the bits of the picture would raise the spent share of the budget. At the first picture
+// this is not a number, for which every comparison is false.
 double ABR_RC::RateRise(const EncPicture& picture, double bits) const {
   const double ticks = coded_ticks_ + picture.duration_ticks;
   return (bits + total_bits_) / (bits_per_tick() * ticks) - rate_ratio_;
@@ -368,8 +376,9 @@ void ABR_RC::UpdateModel(const EncPicture& picture, double bits, int32_t qp) {
 
   // An I picture counts less, the more pictures profit from it.
   const double scale = intra ? std::clamp(intra_period(settings()) * 0.125, 1.0, 4.0) : scale_ratio(type);
-  // In still scenes the look-ahead finds next to no cost, but second fields take bits all the same. Against
-  // such a cost they would look so dear that the scales of the following scenes lost half of the rate.
+  // In still scenes the look-ahead finds next to no cost, but second fields take bits all the same. Divided
+  // by such a cost, these bits would seem so many that the scales of the following scenes would rise, and
+  // half of the rate would be lost.
   const double own_cost = std::max<double>(cost_, kEmptyShare * type_cost_avg_[type].value);
   const double cost = intra || !IsCbr() ? own_cost : cost_avg_.value;
   // Only bits of macroblocks count: slice headers don't shrink with the scale, so in still scenes they would
@@ -416,7 +425,7 @@ void ABR_RC::KeepRecord(const EncPicture& picture, const PictureSize& size) cons
   stats_->add(record);
 }
 
-// What was spent counts as if it had been at the new rate.
+// Takes over the other controller's state. What has been spent counts as if it had been at the new rate.
 void ABR_RC::TakeOverFrom(const RateControl& other) {
   const double old_rate = other.settings().AvgBitrate;
   TwoPassPlan plan = std::move(plan_);

@@ -10,11 +10,12 @@
 
 namespace h264out {
 
-// An average bit rate, constant (CBR) or variable (VBR). The look-ahead has measured what every frame costs;
-// the quantiser scale of a picture follows from its cost, and from how many bits pictures of such costs have
-// taken so far. It is then corrected by the rate since the start, by the pictures ahead, and by the buffer.
+// Aims at an average bit rate, constant (CBR) or variable (VBR). The look-ahead has estimated what every
+// frame costs. The quantiser scale of a picture follows from its cost, and from how many bits pictures of
+// such costs have taken so far. It is then corrected by the rate since the start, by the pictures ahead, and
+// by the buffer.
 //
-// In the second of two passes the scales come from a plan, as far as it reaches.
+// In the second of two passes, the scales come from a plan, as far as it reaches.
 class ABR_RC final : public CopyableRateControl<ABR_RC> {
  public:
   // `stats` may be null.

@@ -1,4 +1,4 @@
-// How the controller looks ahead at the buffer.
+// The part of ABR_RC that simulates the decoder's buffer over the pictures ahead.
 #include <algorithm>
 
 #include "picture/rc_abr.h"
@@ -26,8 +26,9 @@ double ABR_RC::LookaheadQscale(const EncPicture& picture, double qscale) const {
   return qscale;
 }
 
-// A factor for the scale, from the first of `count` pictures with which the buffer leaves its bounds: the
-// nearer it is, the larger. Rising is urgent, falling is not.
+// Returns a factor for the scale, which depends on the first of `count` pictures with which the buffer leaves
+// its bounds: the nearer that picture is, the stronger the correction. A buffer that runs empty is urgent, so
+// the scale rises faster than it falls.
 double ABR_RC::FirstCorrection(const EncPicture& picture, double qscale, int count, bool may_rise,
                                bool may_fall) const {
   constexpr double kRise = 0.01, kFall = 0.0005;
@@ -59,15 +60,15 @@ double ABR_RC::FirstCorrection(const EncPicture& picture, double qscale, int cou
   return 1;
 }
 
-// Of a picture at scale 1, in relation to its cost. B pictures count as P pictures.
+// Returns the typical bits of a picture at scale 1, divided by its cost. B pictures count as P pictures.
 double ABR_RC::TypicalBits(PictureType type) const {
   if (type != kPictureI) return type_factor_[kPictureP].value;
   const double value = type_factor_[type].value;
   return value > 0 ? value : type_factor_[kPictureP].value * scale_ratio(type);
 }
 
-// Whether the `i`-th picture ahead leaves too little. A varying rate may use up the buffer slowly, but for
-// the sake of I pictures only if they last.
+// Returns true if the `i`-th picture ahead leaves too little in the buffer. A variable rate may use up the
+// buffer slowly. An I picture is only made coarser for it if the next pictures inherit little of it.
 bool ABR_RC::IsLow(const EncPicture& picture, const HRD_State& buffer, const RemovalTime& removal,
                    int i) const {
   const bool intra = picture.type == kPictureI;
@@ -79,7 +80,8 @@ bool ABR_RC::IsLow(const EncPicture& picture, const HRD_State& buffer, const Rem
          std::min(0.1 * buffer.GetFullTime(), hrd_.GetTimeBeforeRemoval() + Lead(picture, i));
 }
 
-// Whether bits are left over. With a varying rate, only I pictures that last take them.
+// Returns true if there are bits to spare. With a variable rate, they are only spent on I pictures of which
+// the next pictures inherit much.
 bool ABR_RC::IsHigh(const EncPicture& picture, const HRD_State& buffer, int i, int count) const {
   if (hrd_.GetCbrFlag()) return buffer.GetFullnessRatio() > 0.9;
   const bool lasts = still_next_ > 0.4 || (intra_next_ < 0.2 && next_request_ != kRequestIntraCheaper);
@@ -88,13 +90,13 @@ bool ABR_RC::IsHigh(const EncPicture& picture, const HRD_State& buffer, int i, i
              std::max(0.9 * buffer.GetFullTime(), hrd_.GetTimeBeforeRemoval() - Lead(picture, i));
 }
 
-// By how much the content may change up to the `i`-th picture ahead, as time.
+// Returns by how much the content of the buffer may change up to the `i`-th picture ahead, as time.
 double ABR_RC::Lead(const EncPicture& picture, int i) const {
   return 0.3 * (i + 1) * picture.duration_ticks / hrd_.GetTickRate();
 }
 
-// Decides whether pictures are skipped: where an I or P picture has the highest QP and still takes more than
-// the buffer has, with the B pictures behind it and the next I or P picture.
+// Decides whether pictures are skipped. That happens where an I or P picture has the highest QP already, and
+// still takes more than the buffer has, together with the B pictures behind it and the next I or P picture.
 void ABR_RC::EndCheck(const EncPicture& picture, double qscale) {
   const InternalSettings& s = settings();
   if (picture.type > kPictureP) {
@@ -116,8 +118,8 @@ void ABR_RC::EndCheck(const EncPicture& picture, double qscale) {
   skip_flag_ = skip_carry_ && end_flag_;
 }
 
-// Whether the last picture before an I picture or the end takes more than the buffer has, at a scale near the
-// highest one. It may take a fifth more than predicted.
+// Returns true if the last picture before an I picture or the end takes more than the buffer has, although
+// its scale is near the highest one. It may take a fifth more than predicted.
 bool ABR_RC::WouldOverflow(double qscale) const {
   constexpr double kNearHighest = 49, kHighest = 59;
   const double scale = std::clamp(qscale, 0.0, kHighest);

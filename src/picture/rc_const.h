@@ -4,7 +4,7 @@
 
 namespace h264out {
 
-// A fixed QP for every type of picture.
+// Gives all pictures of a type the same QP, that of the settings.
 class ConstQ_RC final : public CopyableRateControl<ConstQ_RC> {
  public:
   using CopyableRateControl::CopyableRateControl;

@@ -9,11 +9,12 @@ namespace h264out {
 namespace {
 
 constexpr double kRoomOfStep = 0.1;     // share of a picture's room that a step of the QP takes, roughly
-constexpr double kSmallChange = 0.065;  // of the cost from picture to picture, for which steps are counted
-constexpr double kOtherScene = 0.4;     // beyond this change the last picture says nothing
-constexpr double kLeastCaution = 1.04;  // by which a prediction may be too low
+constexpr double kSmallChange = 0.065;  // a change of the cost for which SmallStep() is used
+constexpr double kOtherScene =
+    0.4;  // from this change of the cost on, the last picture says nothing about this one
+constexpr double kLeastCaution = 1.04;  // factor by which a prediction may be too low
 
-// Typical bits for a unit of cost at a QP, and back.
+// Returns the typical bits for a unit of cost at a QP. qp_for_bits() is the inverse.
 double bits_at_qp(int32_t qp) {
   return std::exp2(qp >= 28 ? (42 - qp) / 20.0 : (32 - qp) / 6.0);
 }
@@ -49,8 +50,8 @@ int32_t Intra_RC::DecideQp(const EncPicture& picture, bool) {
   return is_first ? std::max(qp, settings().QuantI) : qp;
 }
 
-// Goes on with the step that the last picture suggests: a QP higher where that picture left no room or this
-// one costs more, up to two lower where much was left and this one costs less.
+// Takes the step of the QP that the last picture suggests. It is one higher if that picture left no room or
+// this one costs more, and up to two lower if much was left and this one costs less.
 int32_t Intra_RC::SmallStep(double cheaper, int32_t least) {
   step_ = next_step_;
   const bool full = unused_ + 1.5 * cheaper <= 0;
@@ -59,7 +60,9 @@ int32_t Intra_RC::SmallStep(double cheaper, int32_t least) {
   return std::max(std::min(last_qp_ + step_, kMaxQp), least);
 }
 
-// By the cost alone, but against the last picture only where its room and the change of the cost agree.
+// Derives the QP from the cost alone. The last picture then limits it, unless the scene has changed: a
+// picture that costs more does not get a lower QP than the last one suggests, and one that has room to spare
+// does not get a higher QP than the last one had.
 int32_t Intra_RC::LargeStep(double cheaper, int32_t least) {
   step_ = 0;
   int32_t qp = qp_for_bits(room() / (cost_ + 1) * cost_scale_);
@@ -90,7 +93,7 @@ int32_t Intra_RC::CheckPictureSize(const EncPicture& picture, const PictureSize&
   return static_cast<int32_t>(std::max<int64_t>(8 * (bytes - picture_bytes_), 0));
 }
 
-// Without what the checks keep free for others.
+// Counts only the slices, not the room that CheckPictureSize() keeps for user data and parameter sets.
 int64_t Intra_RC::format_excess(const EncPicture&, const PictureSize& size) const {
   return std::max<int64_t>(size.slice_bits - 8 * int64_t{picture_bytes_}, 0);
 }
@@ -118,7 +121,8 @@ void Intra_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bo
   const double bits = std::max(sums_.residual_bits + sums_.header_bits, 1u);
   cost_scale_ = recoded ? 0.95 : std::clamp(bits_at_qp(qp_) * cost_ / bits, 0.9, 1.08);
 
-  // As many steps as the room that was left suggests. Masking spreads the QPs, which takes some of it.
+  // The next QP is lower by as many steps as the unused room suggests. Masking spreads the QPs of
+  // macroblocks, which takes some of that room.
   const double masked = qp_ >= 18 ? settings().MaskingStrength[2] * 0.0005 : 0;
   const double idle = kRoomOfStep - masked;
   int32_t finer = unused_ > idle ? static_cast<int32_t>(unused_ / (1.5 * idle) + 0.5) : 0;

@@ -4,8 +4,8 @@
 
 namespace h264out {
 
-// The intra-only camera formats: every picture has the same room. The QP aims at filling it with little
-// padding; a picture that does not fit is coded again.
+// Controls the rate of the intra-only camera formats, in which every picture has the same room. The QP aims
+// at filling it with little padding. A picture that does not fit is coded again.
 class Intra_RC final : public CopyableRateControl<Intra_RC> {
  public:
   explicit Intra_RC(std::shared_ptr<const CodingParams> params);
@@ -31,7 +31,7 @@ class Intra_RC final : public CopyableRateControl<Intra_RC> {
   int32_t next_step_ = 0;            // of the QP, that the last picture suggests
   int32_t step_ = 0;                 // that the current picture's decision took
   double unused_ = 0;                // share of the last picture's room
-  double cost_scale_ = 1;            // corrects what a cost takes
+  double cost_scale_ = 1;            // corrects the bits that a cost predicts
   double caution_ = 1.04;
 };
 

@@ -6,7 +6,7 @@
 namespace h264out {
 namespace {
 
-// How many times a scale grows between two QPs.
+// Returns how many times the scale grows from one QP to the other, within limits.
 double growth(int32_t from_qp, int32_t to_qp) {
   return std::clamp(std::exp2((to_qp - from_qp) / 6.0), 0.5, 5.0);
 }
@@ -19,8 +19,8 @@ void TQM_RC::Observe(const EncPicture& picture) {
   if (qps_.weight == 0) last_p_ = FirstQscale();
 }
 
-// For B pictures before the first P picture: from the cost of the first picture and the size that an average
-// one may have.
+// Returns the scale that B pictures use before the first P picture. It follows from the cost of the first
+// picture and the size that an average one may have.
 double TQM_RC::FirstQscale() const {
   const double period = intra_period(settings()), bits_per_tick = settings().AvgBitrate / hrd_.GetTickRate();
   const double cost = std::max(cost_, 1);
@@ -42,16 +42,17 @@ int32_t TQM_RC::DecideQp(const EncPicture& picture, bool) {
   return qp_from_qscale(qscale, settings());
 }
 
-// Finer than the pictures so far, by up to 1.4 times: the longer the distance of I pictures, the more depend
-// on one.
+// I pictures are up to 1.4 times finer than the pictures so far: the longer the distance between them, the
+// more pictures depend on one.
 double TQM_RC::IntraQscale() const {
   const double divisor = std::clamp(0.15 * intra_period(settings()), 1.0, 1.4);
   if (qps_.weight == 0) return qscale_from_qp(kPictureB, settings().QuantP / divisor);
   return qscale_from_qp(kPictureP, qps_.value()) / divisor;
 }
 
-// QuantP is right for a usual cost: 160 for a macroblock with B pictures, whose references are further away,
-// else 120. Other costs weigh little, and the QP changes by four at most.
+// A P picture of usual cost gets QuantP. That cost is 120 for each macroblock, or 160 with B pictures, which
+// move the references further away. Other costs change the scale only a little, and the QP by no more than
+// four from picture to picture.
 double TQM_RC::InterQscale() const {
   constexpr double kMostGrowth = 1.5874010519681994;  // of the scale by four QPs
   const double usual = qscale_from_qp(kPictureP, settings().QuantP);

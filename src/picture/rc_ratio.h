@@ -5,7 +5,7 @@
 
 namespace h264out {
 
-// Quantisers that follow the content around QuantP, with the ratios of QuantI, QuantP and QuantB between the
+// Chooses QPs around QuantP that follow the content, with the ratios of QuantI, QuantP and QuantB between the
 // types of pictures. The bit rate only matters to the buffer.
 class TQM_RC final : public CopyableRateControl<TQM_RC> {
  public:

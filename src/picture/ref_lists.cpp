@@ -33,7 +33,7 @@ void append(RefList& list, const RefList& more) {
   list.insert(list.end(), more.begin(), more.end());
 }
 
-// Takes fields from two lists in turn, beginning with the first, and then the rest of the longer one.
+// Takes fields from two lists in turn, beginning with the first list, and then the rest of the longer one.
 RefList alternated(const RefList& same_parity, const RefList& opposite_parity) {
   RefList result(same_parity.get_allocator());
   const size_t pairs = std::min(same_parity.size(), opposite_parity.size());
@@ -46,7 +46,7 @@ RefList alternated(const RefList& same_parity, const RefList& opposite_parity) {
   return result;
 }
 
-// The held fields of these frames, by parity, in turn.
+// Returns the fields of these frames that are still used for reference, with alternating parity.
 RefList fields_of(const RefList& frames, bool bottom_first) {
   RefList parity[2] = {RefList(frames.get_allocator()), RefList(frames.get_allocator())};
   for (const DpbPicture* frame : frames)
@@ -59,8 +59,8 @@ void exchange_if_equal(RefList lists[2]) {
   if (lists[1].size() > 1 && lists[0] == lists[1]) std::swap(lists[1][0], lists[1][1]);
 }
 
-// How many entries lead the list up to its newest I picture. If that one does not lead, it is moved there
-// alone.
+// Removes references that are shown before the newest I picture in the list. If even the first entry is one
+// of them, only the second one stays: the I picture is then the other field of the same frame.
 void cut_behind_intra(RefList& list) {
   int32_t intra_poc = INT32_MIN;
   for (const DpbPicture* picture : list)
@@ -100,7 +100,7 @@ RefListPair chosen_for_frame(const EncPicture& picture, std::span<DpbPicture* co
   append(result.list[1], past);
   append(result.list[0], future);
   exchange_if_equal(result.list);
-  // List 0 leaves the future to list 1, unless there is nothing else.
+  // Only list 1 has the pictures that are shown later, unless there are no others.
   if (picture.poc >= 1 && !past.empty()) result.list[0].resize(past.size());
   return result;
 }

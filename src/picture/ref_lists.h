@@ -10,8 +10,8 @@ namespace h264out {
 
 using RefList = std::pmr::vector<DpbPicture*>;
 
-// The reference lists of a P or B picture. `references`: frame views of the buffers in which something is
-// held for reference, oldest first; those of earlier IDR periods are left out.
+// The reference lists of a P or B picture. `references` are the frame views of all buffers that hold a
+// reference, oldest first. Those of earlier IDR periods are left out.
 struct RefListPair {
   explicit RefListPair(std::pmr::memory_resource* memory) : list{RefList(memory), RefList(memory)} {}
 
@@ -20,12 +20,12 @@ struct RefListPair {
   bool pruned = false;       // pictures that a decoder lists between the others were left out
 };
 
-// As a decoder derives them (clause 8.2.4.2).
+// Returns the lists as a decoder derives them (8.2.4.2).
 RefListPair initial_ref_lists(const EncPicture& picture, std::span<DpbPicture* const> references,
                               std::pmr::memory_resource* memory);
 
-// As this encoder wants them: nearest pictures first, and without referenced B pictures where these are
-// unlikely to be of use.
+// Returns the lists as this encoder wants them: the nearest pictures first, and without reference B pictures
+// where these are unlikely to be of use.
 RefListPair chosen_ref_lists(const EncPicture& picture, std::span<DpbPicture* const> references,
                              std::pmr::memory_resource* memory);
 

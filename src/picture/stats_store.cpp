@@ -9,7 +9,7 @@ namespace {
 // "AVCS", version 7, size of a record.
 constexpr uint8_t kHeader[8] = {'A', 'V', 'C', 'S', 7, 0, sizeof(RcStatsRecord), 0};
 
-// Plans divide by durations, and types are indexes.
+// Returns false for a record that would make a plan fail: it divides by durations, and uses types as indexes.
 bool is_plausible(const RcStatsRecord& record) {
   constexpr uint32_t kMostBits = 1 << 30, kMostMbs = 1 << 20;
   return record.type >= kPictureI && record.type <= kPictureBRef && record.qp >= 0 && record.qp <= 51 &&

@@ -9,14 +9,15 @@
 
 namespace h264out {
 
-// What the first of two passes stores of a picture, in the layout of the stored statistics (little endian).
+// What the first of two passes stores for each picture. The members are laid out as in the stored statistics
+// (little endian).
 struct RcStatsRecord {
   int32_t type = kPictureI;
   int32_t request = kRequestNone;
   uint32_t pic_struct = 0;
   uint32_t flags = 0;  // PictureFlag
   int32_t qp = 0;      // average of the macroblocks
-  int32_t number = 0;  // in display order; fields count twice
+  int32_t number = 0;  // in display order, of frames or of fields
   uint32_t tick_position = 0;
   uint32_t duration = 0;
   uint32_t ticks_since_bp = 0;
@@ -31,15 +32,15 @@ struct RcStatsRecord {
 };
 static_assert(sizeof(RcStatsRecord) == 72);
 
-// The statistics of two-pass coding. Whoever owns a session says where the bytes go.
+// The statistics of two-pass coding. A derived class says where the bytes are kept.
 class StatsStore {
  public:
   explicit StatsStore(std::pmr::memory_resource* memory) : records_(memory) {}
   virtual ~StatsStore() = default;
 
-  // Takes over what a first pass has stored. False if it is damaged; nothing is kept then.
+  // Takes over what a first pass has stored. Returns false, and keeps nothing, if it is damaged.
   bool load(std::span<const uint8_t> stored);
-  // Of the first pass in coding order; empty if this is the first one.
+  // Returns the records of the first pass in coding order. There are none if this is the first pass.
   std::span<const RcStatsRecord> records() const { return records_; }
 
   void add(const RcStatsRecord& record);

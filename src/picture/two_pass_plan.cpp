@@ -7,7 +7,7 @@
 namespace h264out {
 namespace {
 
-// Three times what the buffer holds, in whole seconds of it.
+// Returns how many frames the plan looks ahead: three times the duration of a full buffer, in whole seconds.
 int32_t horizon(const HRD_State& buffer) {
   if (!buffer.IsEnabled()) return 0;
   const auto seconds = static_cast<double>(buffer.GetCpbSize() / buffer.GetBitRate());
@@ -46,9 +46,9 @@ TwoPassPlan& TwoPassPlan::operator=(const TwoPassPlan& other) {
   return *this;
 }
 
-// Residuals shrink a little faster than the scale grows; types and motion vectors only with its root, and not
-// at all in I pictures. What is neither may be large once, in parameter sets and messages: a big I picture is
-// judged without it.
+// Predicts the bits of a picture at another scale. Residuals shrink a little faster than the scale grows;
+// types and motion vectors only with its square root, and not at all in I pictures. The other bits may be
+// many just once, in parameter sets and messages, so they are left out where a big I picture has them.
 double TwoPassPlan::PredictBits(const AbrPlanRecord& picture, double qscale) {
   const RcStatsRecord& record = picture.record;
   const double least = kScaleOfType[record.type];
@@ -62,13 +62,15 @@ double TwoPassPlan::PredictBits(const AbrPlanRecord& picture, double qscale) {
   return header * record.header_bits + std::pow(finer, 1.1) * record.residual_bits + record.other_bits;
 }
 
-// How much finer a picture should be because others copy it, errors included. That follows from the share of
-// macroblocks without residual in the P pictures behind it and in the B pictures up to the second of these;
-// and from how many pictures come next that copy a good part of it at less than half of its bits.
+// Returns how much finer a picture should be because others copy it, errors included. That follows from the
+// share of macroblocks without residual in the P pictures behind it, and in the B pictures up to the second
+// of these. It also follows from how many pictures come next that copy a good part of it at less than half of
+// its bits.
 double TwoPassPlan::AnchorRatio(int32_t i) const {
   const AbrPlanRecord& picture = (*this)[i];
   const double mbs = params_->mb_map.area;
-  const int32_t quarter = picture.record.flags & kPicFrame ? 4 : 8;  // of a frame's macroblocks, or a field's
+  const int32_t quarter =
+      picture.record.flags & kPicFrame ? 4 : 8;  // divides `mbs` to a quarter of the picture
   const double weight = picture.type() == kPictureI ? 0.75 : 0.5;
   const bool still = picture.record.empty_mbs >= 0.9 * mbs;
   const int32_t end = picture.type() == kPictureBRef ? i : std::min(size(), i + kWindow);
@@ -91,7 +93,8 @@ double TwoPassPlan::AnchorRatio(int32_t i) const {
   return counted > 0 ? gain * counted / changed : gain;
 }
 
-// The average over the scene that the picture begins, which intra macroblocks end.
+// Returns the average complexity of the scene that the picture begins. The more intra macroblocks the later
+// pictures have, the less they count.
 double TwoPassPlan::BlendedComplexity(int32_t i) const {
   const double mbs = params_->mb_map.area, fields = (*this)[i].record.flags & kPicFrame ? 1 : 2;
   double bits = (*this)[i].complexity, weights = 1, weight = 1;
@@ -138,7 +141,7 @@ double TwoPassPlan::Decide(int32_t i, double pass2_factor, int32_t distance, con
 
 // --- the buffer over the pictures ahead ---
 
-// What a simulation finds. Places are indexes of records; -1: there is none.
+// What a simulation of the buffer finds. Places are indexes of records, and -1 means that there is none.
 struct TwoPassPlan::BufferAhead {
   int32_t first_anchor;               // the next I or P picture, or the end
   int32_t lowest = -1, highest = -1;  // fullness; the lowest before the first excess
@@ -157,7 +160,8 @@ TwoPassPlan::BufferAhead TwoPassPlan::Simulate(int32_t i, const HRD_State& hrd) 
   double bits = 0, lowest = kInfinity, highest = -kInfinity;
   for (int32_t k = i; k < std::min(size(), i + std::max(plan_horizon_, 1)); ++k) {
     const AbrPlanRecord& picture = (*this)[k];
-    // Towards the end of the stream ever more of the fullness that is wanted there.
+    // Towards the end of the stream, more and more of the fullness that is wanted there has to stay in the
+    // buffer.
     const int32_t left = size() - k;
     const int64_t margin = left <= HRD_State::kApproach ? hrd.GetTargetFullness() / left : 0;
     buffer.UpdatePicture(picture.removal(), std::llround(picture.predicted_bits), margin);
@@ -189,13 +193,13 @@ TwoPassPlan::BufferAhead TwoPassPlan::Simulate(int32_t i, const HRD_State& hrd) 
       break;
     }
   }
-  // Behind a full buffer nothing is left of what is saved now.
+  // When the buffer gets full, nothing is left of what was saved before.
   if (highest > 0.9 * full) ahead.highest = size();
   return ahead;
 }
 
-// The bits of picture `i` and the filler behind it, for a buffer that is about to get it. The scales of the
-// pictures ahead change where the buffer would run empty or over.
+// Returns the bits of picture `i` and the filler behind it, for a buffer that is about to get it. Changes the
+// scales of the pictures ahead where the buffer would run empty or over.
 double TwoPassPlan::HrdPlanBits(int32_t i, const HRD_State& hrd, AnchorState& anchor) {
   AbrPlanRecord& picture = at(i);
   const PictureType type = picture.type();
@@ -212,7 +216,7 @@ double TwoPassPlan::HrdPlanBits(int32_t i, const HRD_State& hrd, AnchorState& an
   return picture.predicted_bits + ahead.filler;
 }
 
-// Finer quantisers from where the buffer is lowest up to where it would be full.
+// Makes quantisers finer from where the buffer is lowest up to where it would be full.
 void TwoPassPlan::SpendExcess(int32_t i, const BufferAhead& ahead, bool cbr) {
   const PictureType type = (*this)[i].type();
   const double fraction =
@@ -222,8 +226,8 @@ void TwoPassPlan::SpendExcess(int32_t i, const BufferAhead& ahead, bool cbr) {
     SetQscale(at(k), at(k).qscale * (1 - fraction), type);
 }
 
-// Coarser quantisers from where the buffer is fullest up to where it would be empty. Returns whether that is
-// not enough, since the picture has the highest QP already.
+// Makes quantisers coarser from where the buffer is fullest up to where it would be empty. Returns true if
+// that is not enough, because the picture has the highest QP already.
 bool TwoPassPlan::SaveForDeficit(int32_t i, const BufferAhead& ahead) {
   const InternalSettings& settings = params_->settings;
   const PictureType type = (*this)[i].type();

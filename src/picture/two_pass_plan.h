@@ -12,10 +12,12 @@
 
 namespace h264out {
 
-// A quantiser scale for every picture, made from the statistics of a first pass, such that all pictures
-// together take the bits that the rate allows. Pictures that many others refer to get finer quantisers.
+// Holds a quantiser scale for every picture of the second pass. They are made from the statistics of the
+// first one, so that all pictures together take the bits that the rate allows. Pictures that many others
+// refer to get finer quantisers.
 //
-// The second pass codes from it, and moves the scales of the pictures ahead by what the buffer really holds.
+// While the second pass codes, the plan changes the scales of the pictures ahead by what the buffer really
+// holds.
 class TwoPassPlan {
  public:
   struct AbrPlanRecord {
@@ -33,7 +35,7 @@ class TwoPassPlan {
     }
   };
 
-  // What the decisions for an I or P picture and for the B pictures behind it share.
+  // What the decisions for an I or P picture pass on to those for the B pictures behind it.
   struct AnchorState {
     double p_qscale = 0;      // of the last P picture
     bool skip_carry = false;  // the buffer runs empty at the highest QP: B pictures are skipped
@@ -45,17 +47,17 @@ class TwoPassPlan {
               std::pmr::memory_resource* memory);
   TwoPassPlan(const TwoPassPlan& other);
   TwoPassPlan(TwoPassPlan&&) = default;
-  // A copy of the same plan takes over only what may have changed since: the pictures ahead.
+  // If both are copies of one plan, only what may have changed is copied: the pictures ahead.
   TwoPassPlan& operator=(const TwoPassPlan& other);
   TwoPassPlan& operator=(TwoPassPlan&&) = default;
 
   int32_t size() const { return static_cast<int32_t>(plan_records_.size()); }
   const AbrPlanRecord& operator[](int32_t i) const { return plan_records_[static_cast<size_t>(i)]; }
 
-  // The scale of the next picture. `pass2_factor` corrects it by the bits spent so far; `distance`: pictures
-  // since the last I picture.
+  // Returns the scale of the next picture. `pass2_factor` corrects it by the bits spent so far. `distance` is
+  // the number of pictures since the last I picture.
   double Decide(int32_t i, double pass2_factor, int32_t distance, const HRD_State& hrd, AnchorState& anchor);
-  // Bits spent too much when picture `i` has taken what it is planned to take.
+  // Returns how many bits too many will have been spent when picture `i` has taken what is planned for it.
   double Deviation(int32_t i, double total_bits) const;
   int32_t FramesToNextIntra(int32_t i) const { return NextIntra(i) - i; }  // 300 at most
 
@@ -69,7 +71,7 @@ class TwoPassPlan {
   double BlendedComplexity(int32_t i) const;
   void PlanSecondPass(std::pmr::memory_resource* memory);
 
-  // Plans everything anew with quantisers that are finer for a higher factor; returns the bits.
+  // Plans everything anew, with quantisers that are finer for a higher factor. Returns all bits.
   double Trial(double factor, bool hrd_totals, std::pmr::vector<double>& scales);
   void PlannedQscales(double factor, std::pmr::vector<double>& scales) const;
   double SmoothQscale(int32_t i, std::pmr::vector<double>& scales) const;

@@ -1,4 +1,4 @@
-// How the plan of the second pass finds scales that take the wanted bits.
+// The part of TwoPassPlan that searches the scales with which all pictures together take the wanted bits.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -10,7 +10,7 @@ namespace {
 
 constexpr int32_t kAverageWindow = 4;
 
-// Grows slowly with the complexity, as the errors do that viewers notice.
+// Complex pictures hide coding errors, so scales grow slowly with the complexity.
 double Complexity02(double complexity) {
   return std::pow(std::max(complexity, 10.0), 0.2);
 }
@@ -19,9 +19,9 @@ double Complexity02(double complexity) {
 
 // --- the scales for one factor ---
 
-// From the last picture to the first, since a picture follows those that refer to it. A P picture that takes
-// next to nothing keeps the scale of the P picture behind it. I pictures follow the P pictures behind them;
-// PulseReduction changes how much finer they are.
+// Fills in the scales for one factor. It goes from the last picture to the first, because a scale depends on
+// the pictures that refer to it. A P picture that takes next to nothing keeps the scale of the P picture
+// behind it. I pictures follow the P pictures behind them; PulseReduction changes how much finer they are.
 void TwoPassPlan::PlannedQscales(double factor, std::pmr::vector<double>& scales) const {
   const double pulse = intra_weight_factor(params_->settings);
   double p_qscale = Complexity02(plan_records_.back().complexity) / factor;
@@ -57,7 +57,7 @@ void TwoPassPlan::PlannedQscales(double factor, std::pmr::vector<double>& scales
   }
 }
 
-// The average with the nearest pictures of the same type.
+// Returns the scale averaged with those of the nearest pictures of the same type.
 double TwoPassPlan::SmoothQscale(int32_t i, std::pmr::vector<double>& scales) const {
   const PictureType type = (*this)[i].type();
   if (type == kPictureI) return SmoothIntraQscale(i, scales);
@@ -71,7 +71,8 @@ double TwoPassPlan::SmoothQscale(int32_t i, std::pmr::vector<double>& scales) co
   return Clamped(type, sum / weights);
 }
 
-// I pictures stay close to the P pictures around them. Before short groups they may be 1.5 times coarser.
+// Keeps the scales of I pictures close to those of the P pictures around them. Before short groups they may
+// be 1.5 times coarser.
 double TwoPassPlan::SmoothIntraQscale(int32_t i, std::pmr::vector<double>& scales) const {
   const double period = intra_period(params_->settings);
   const int32_t next = NextIntra(i);
@@ -99,8 +100,8 @@ double TwoPassPlan::SmoothIntraQscale(int32_t i, std::pmr::vector<double>& scale
   return Clamped(kPictureI, sum / weights);
 }
 
-// The stream shall not begin worse than it goes on, so its first picture is finer than the next I picture, by
-// 1.4 QPs at least. A new scene only counts if it is more complex.
+// The stream shall not begin worse than it goes on. So its first picture is finer than the next I picture,
+// by 1.4 QPs at least. If that one begins a new scene, it only counts if it is more complex.
 double TwoPassPlan::CapFirstIntra(const std::pmr::vector<double>& scales) const {
   const AbrPlanRecord& first = (*this)[0];
   const int32_t next = NextIntra(0);
@@ -110,7 +111,7 @@ double TwoPassPlan::CapFirstIntra(const std::pmr::vector<double>& scales) const 
   return std::min(scales[0], 0.85 * scales[static_cast<size_t>(next)]);
 }
 
-// Takes the plan through the buffer; returns all bits, filler included.
+// Simulates the buffer over the whole plan and corrects the scales by it. Returns all bits, filler included.
 double TwoPassPlan::PlanWithHrd(bool keep_planned_before) {
   HRD_State hrd(*params_);
   AnchorState anchor;
@@ -147,8 +148,8 @@ double TwoPassPlan::Trial(double factor, bool hrd_totals, std::pmr::vector<doubl
 
 // --- the factor ---
 
-// Looks for the factor whose plan takes `target` bits. Totals are plain sums until they come near the target;
-// then they are those of the buffer simulation.
+// Searches the factor whose plan takes `target` bits. The total is a plain sum until it comes near the
+// target. From then on, it is that of the buffer simulation.
 class PlanSearch {
  public:
   PlanSearch(TwoPassPlan& plan, const HRD_State& hrd, double target, std::pmr::vector<double>& scales)
@@ -160,7 +161,7 @@ class PlanSearch {
                static_cast<double>(hrd.GetBitRate()) < 1.1 * plan.params_->settings.AvgBitrate),
         accepted_(close_ ? 0.95 : 0.8) {}
 
-  // The final share of the target.
+  // Returns the total of the final plan, divided by the target.
   double SearchPlan(double initial_total, double factor);
   bool converged() const { return converged_; }
 
@@ -195,7 +196,7 @@ class PlanSearch {
   double previous_factor_ = 0, previous_total_ = 0;
   bool hrd_totals_ = false, converged_ = false, overshoot_ = false, check_overshoot_ = false;
   Candidate near_, best_;  // factor 0: there is none
-  // Whether the near plan also takes about the target when it goes through the buffer.
+  // True if the near plan takes about the target when it goes through the buffer, too.
   bool near_keeps_buffer_ = false;
   int boosts_ = 0, steps_ = 0, brackets_ = 0, near_trials_ = 0, stalls_ = 0;
   double stalled_factor_ = 0;
@@ -220,7 +221,8 @@ double PlanSearch::SearchPlan(double initial_total, double factor) {
   }
 }
 
-// A variable rate begins with too many bits, and comes down from there.
+// With a variable rate, the search begins with too many bits and comes down from there. Returns true if the
+// factor has been raised for that.
 bool PlanSearch::Boost() {
   constexpr int kMostBoosts = 5;
   if (cbr_ || steps_ > 0 || ratio_ >= 1.1 || boosts_ >= kMostBoosts) return false;
@@ -230,21 +232,22 @@ bool PlanSearch::Boost() {
   return true;
 }
 
-// Within a tenth of the target the buffer comes in. A constant rate that comes from below stays with plain
-// sums, since the buffer would only add filler.
+// Called within a tenth of the target: from here on, totals are those of the buffer simulation. A constant
+// rate that comes from below stays with plain sums, since the buffer would only add filler.
 void PlanSearch::ComeNear() {
   near_ = {factor_, ratio_, hrd_totals_};
   hrd_totals_ = !(cbr_ && previous_factor_ > 0.001 && previous_total_ < target_ && ratio_ < 0.96);
   check_overshoot_ = cbr_ && hrd_totals_;
 }
 
+// Judges a trial near the target, and remembers the best one.
 PlanSearch::Step PlanSearch::Compare() {
   if (std::exchange(check_overshoot_, false)) overshoot_ = ratio_ > 1.035;
   if (best_.factor == 0 || std::abs(ratio_ - 1) < std::abs(best_.ratio - 1))
     best_ = {factor_, ratio_, hrd_totals_};
   if (++near_trials_ == 1) {
     near_keeps_buffer_ = std::abs(ratio_ - 1) < kNear;
-    // What the plan would take if nothing were spent before the buffer is full.
+    // Finds out what the plan would take if nothing were spent before the buffer is full.
     const bool mode = std::exchange(plan_.plan_hrd_mode_, false);
     plan_.Trial(factor_, false, scales_);
     const double plain = plan_.PlanWithHrd(false) / target_;
@@ -255,6 +258,7 @@ PlanSearch::Step PlanSearch::Compare() {
   return near_trials_ > 2 && std::abs(ratio_ - 1) < 0.01 ? Step::kConverged : Step::kAdjust;
 }
 
+// Chooses the factor of the next trial. Stops if trials no longer come nearer to the target.
 PlanSearch::Step PlanSearch::Adjust() {
   constexpr int kMostSteps = 150, kMostBrackets = 10, kMostBracketsNear = 4;
   if (cbr_ && hrd_totals_ && Stalls()) return Step::kAgain;
@@ -267,8 +271,8 @@ PlanSearch::Step PlanSearch::Adjust() {
   return Step::kAgain;
 }
 
-// Whether coarser scales have brought nothing for several trials, since what they save becomes filler. Then
-// plain sums go on from where that began.
+// Returns true if coarser scales have saved nothing for several trials, because the buffer fills up what they
+// save. The search then goes on with plain sums, from where that began.
 bool PlanSearch::Stalls() {
   constexpr int kMostStalls = 5;
   const double fallen = previous_total_ - total_;
@@ -284,8 +288,8 @@ bool PlanSearch::Stalls() {
   return true;
 }
 
-// By the ratio, but at least by 1.5 to 2.5 per cent and near the target in small steps, because totals don't
-// follow the factor evenly there.
+// Divides the factor by the ratio of the total to the target. It moves by 1.5 to 2.5 per cent at least, and
+// in small steps near the target, because totals do not follow the factor evenly there.
 void PlanSearch::MoveFactor() {
   previous_factor_ = factor_;
   previous_total_ = total_;
@@ -297,8 +301,8 @@ void PlanSearch::MoveFactor() {
   ++steps_;
 }
 
-// Where the highest rate is hardly above the average, the buffer needs what it can save: the factor is
-// lowered by a fifth, and the simulation spends what is left over.
+// Where the highest rate is hardly above the average, the buffer needs what it can save. So the factor is
+// lowered by a sixth, and the simulation spends what is left over.
 double PlanSearch::FinishConverged() {
   if (close_ && plan_.plan_hrd_mode_ && converged_) {
     factor_ /= 1.2;
@@ -310,11 +314,11 @@ double PlanSearch::FinishConverged() {
   return ratio_;
 }
 
-// Goes back to the best trial.
+// Goes back to the best trial. Returns its total, divided by the target.
 double PlanSearch::FinishStopped() {
   Candidate result = best_.factor > 0 ? best_ : Candidate{factor_, best_.ratio, hrd_totals_};
-  // A plain sum says nothing if the buffer takes away a good part of it, as from scenes of noise: a quarter
-  // of the rate would stay unspent.
+  // A plain sum says nothing if the buffer takes away a good part of it, as it does in scenes of noise. A
+  // quarter of the rate would stay unspent.
   if (!cbr_ && near_keeps_buffer_ && best_.ratio > near_.ratio) result = near_;
   const bool good = best_.factor > 0 && std::abs(best_.ratio - 1) < 0.05;
   factor_ = result.factor;
@@ -344,7 +348,7 @@ void TwoPassPlan::PlanSecondPass(std::pmr::memory_resource* memory) {
   }
   const double target = ticks * settings.AvgBitrate / hrd.GetTickRate();
 
-  // The search comes down from far too many bits.
+  // The search begins with far too many bits and comes down from there.
   const auto highest_rate = static_cast<double>(hrd.IsEnabled() ? hrd.GetBitRate() : settings.AvgBitrate);
   const double more = hrd.GetCbrFlag() ? 100 : highest_rate < 1.1 * settings.AvgBitrate ? 400 : 50;
   double factor = initial_total / target * more;

@@ -9,7 +9,7 @@
 namespace h264out {
 namespace {
 
-// Slice headers have offsets in steps of 8-bit samples.
+// Returns an offset that a slice header can express: it has steps of 8-bit samples.
 int32_t coded_offset(int32_t difference, int depth_minus8) {
   return std::clamp(rounded_quotient(difference, 1 << depth_minus8), -128, 127) << depth_minus8;
 }
@@ -68,7 +68,8 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
   }
 }
 
-// With its margins, which the search reads as well.
+// Makes the weighted luma plane of a reference. The motion search also reads the margins, so they are
+// weighted, too.
 template <class Pixel>
 void WeightEstimator::weight_plane(const EncPicture& picture, const DpbPicture& reference,
                                    PredWeight weight) const {

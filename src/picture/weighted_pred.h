@@ -6,13 +6,13 @@
 
 namespace h264out {
 
-// Explicit weights for a picture whose brightness differs from its references', from means and deviations of
-// the planes.
+// Estimates explicit prediction weights for a picture whose brightness differs from that of its references.
+// They follow from the means and deviations of the planes.
 class WeightEstimator {
  public:
   explicit WeightEstimator(CpuLevel level) : level_(level) {}
 
-  // Statistics of a picture's planes; `field`: they are those of a field in planes of a frame.
+  // Measures the planes of a picture. `field` means that they are those of a field inside a frame's planes.
   void measure(const Planes& planes, const CodingParams& params, bool field, PlaneStats stats[3]) const;
 
   // Fills picture.weights for one entry of a list, and makes the reference's weighted luma plane.

@@ -4,8 +4,8 @@
 
 namespace h264out {
 
-// Milliseconds since some moment in the past. Never jumps when the date is set; only differences mean
-// anything.
+// Returns the milliseconds since an arbitrary moment, so only differences mean anything. Setting the system's
+// date does not change them.
 inline double clock_ms() {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch())
       .count();

@@ -17,14 +17,13 @@ int count_processors() {
 CpuLevel best_level() {
   if (__builtin_cpu_supports("avx2")) return CpuLevel::avx2;
   if (__builtin_cpu_supports("avx")) return CpuLevel::avx;
-  // The kernels of this level are for processors with SSE4.2; the few that stop at SSE4.1 take those for
-  // SSSE3.
+  // This level is used from SSE4.2 on. The few processors that stop at SSE4.1 take the kernels for SSSE3.
   if (__builtin_cpu_supports("sse4.2")) return CpuLevel::sse41;
   if (__builtin_cpu_supports("ssse3")) return CpuLevel::ssse3;
   return CpuLevel::sse2;
 }
 
-// By the setting CpuOpt.
+// The highest level that each value of the setting CpuOpt allows; cpu_level() explains the values.
 constexpr CpuLevel kLimits[] = {CpuLevel::avx2,  CpuLevel::plain, CpuLevel::plain,
                                 CpuLevel::plain, CpuLevel::plain, CpuLevel::sse2,
                                 CpuLevel::ssse3, CpuLevel::sse41, CpuLevel::avx};

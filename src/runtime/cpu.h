@@ -8,19 +8,19 @@
 
 namespace h264out {
 
-// Processors that this process may use, counted once.
+// Returns how many processors this process may use. They are counted once.
 int processor_count();
 
-// The level that an encoder takes its kernels from. `cpu_opt` is the setting CpuOpt: 0 the best level of this
-// processor, 1 plain, 2 to 8 no more than MMX, its extensions, SSE, SSE2, SSSE3, SSE4.1 and AVX. There are no
-// kernels below SSE2, so 2 to 4 are plain too.
+// Returns the processor level whose kernels an encoder uses. `cpu_opt` is the setting CpuOpt: 0 allows the
+// best level of this processor, 1 only plain code, and 2 to 8 no more than MMX, its extensions, SSE, SSE2,
+// SSSE3, SSE4.1 and AVX. There are no kernels for MMX and SSE, so 2 to 4 mean plain code, too.
 CpuLevel cpu_level(int32_t cpu_opt);
 
-// The same as a text for the host, such as "SSE4.1" or "Plain-C".
+// Returns the name of that level for the host's eyes, such as "SSE4.1" or "Plain-C".
 std::string_view cpu_level_name(int32_t cpu_opt);
 
-// Gives this thread the default floating-point mode and puts the host's back: rounding to nearest, denormal
-// numbers kept, no traps. Results must not depend on what the host has set for its own work.
+// Gives this thread the default floating-point mode (rounding to nearest, denormal numbers kept, no traps)
+// and restores the host's at the end: results must not depend on what the host has set for its own work.
 class FloatModeGuard {
  public:
   FloatModeGuard() {

@@ -4,11 +4,11 @@
 
 namespace h264out {
 
-// The functions that a host lends to the library, fetched by name when it calls in. Every member can be
-// called: what the host does not offer has a stand-in. No lock may be held during a call, except of malloc
-// and free.
+// The functions that the host offers to the library, fetched by name when the host calls in. Every member can
+// be called: a function that the host does not have is replaced. No lock may be held during a call, except of
+// malloc and free.
 struct HostCallbacks {
-  // What stands in for err_printf, wrn_printf and inf_printf.
+  // What replaces err_printf, wrn_printf and inf_printf if the host does not have them.
   enum class MissingPrinters { kPrintToStandardOutput, kAreSilent };
 
   // `get_rc` may be null.

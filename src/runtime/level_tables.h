@@ -2,10 +2,12 @@
 
 #include "runtime/cpu_level.h"
 
-// For the file beside a *_level.cpp, which defines `constant`, a table of kernels for each kind of sample, in
-// the namespace of every level. Defines `function`, which hands out the table of a level:
+// Defines `function`, which returns the kernel table of a processor level:
 //
 //   template <class Pixel> const Table<Pixel>& function(CpuLevel level);
+//
+// The tables come from a *_level.cpp file, which is compiled once per processor level. It defines `constant`,
+// a table for each sample type, in the namespace of its level.
 #define H264OUT_TABLES_BY_LEVEL(Table, constant, function)                        \
   H264OUT_DECLARE_TABLE(plain, Table, constant)                                   \
   H264OUT_DECLARE_TABLE(sse2, Table, constant)                                    \

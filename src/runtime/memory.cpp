@@ -7,7 +7,8 @@ namespace {
 
 constexpr size_t kMallocAlignment = 16;
 
-// Where a block with a stricter alignment keeps the address that malloc returned: right before its start.
+// A block that is aligned more strictly than malloc's keeps the address that malloc returned right before its
+// start.
 void*& malloc_address(void* block) {
   return static_cast<void**>(block)[-1];
 }

@@ -16,19 +16,19 @@
 
 namespace h264out {
 
-// What every allocation throws when the host has no memory left.
+// Every allocation throws this when the host has no memory left.
 class OutOfMemory final : public std::bad_alloc {
  public:
   const char* what() const noexcept override { return "bad allocation"; }
 };
 
-// The host's malloc and free as the memory of containers and objects. Any thread may use it at any time.
-// Blocks are not cleared. The host's malloc need only align to 16 bytes; more is met here.
+// Gives containers and objects memory from the host's malloc and free. Any thread may use it at any time.
+// Blocks are not cleared. The host's malloc need only align to 16 bytes; stricter alignments are made here.
 //
-// Copies are equal: what one of them allocated, another may free.
+// Copies are equal: what one of them has allocated, another may free.
 class HostMemory final : public std::pmr::memory_resource {
  public:
-  // The pair must belong together.
+  // `free` must accept what `malloc` returns.
   explicit HostMemory(HostMalloc malloc = std::malloc, HostFree free = std::free)
       : malloc_(malloc), free_(free) {}
 
@@ -46,7 +46,7 @@ template <class T>
 class Disposer {
  public:
   Disposer() = default;
-  // For an object of exactly this type.
+  // The object must be a T itself, not of a derived type: the block's size is that of T.
   explicit Disposer(std::pmr::memory_resource* memory)
       : memory_(memory), size_(sizeof(T)), alignment_(alignof(T)) {}
 
@@ -76,15 +76,15 @@ class Disposer {
 template <class T>
 using Owned = std::unique_ptr<T, Disposer<T>>;
 
-// Throws OutOfMemory, and whatever the constructor throws. A T that names a polymorphic allocator as its
-// allocator_type gets `memory` as its last argument.
+// Makes an object in `memory`. Throws OutOfMemory, and whatever the constructor throws. If T names a
+// polymorphic allocator as its allocator_type, its constructor gets `memory` as its last argument.
 template <class T, class... Arguments>
 Owned<T> make_owned(std::pmr::memory_resource* memory, Arguments&&... arguments) {
   std::pmr::polymorphic_allocator<> allocator(memory);
   return Owned<T>(allocator.new_object<T>(std::forward<Arguments>(arguments)...), Disposer<T>(memory));
 }
 
-// Begins every array on a 64-byte boundary.
+// An allocator that begins every array where a cache line begins.
 template <class T>
 class AlignedAllocator {
  public:
@@ -114,8 +114,8 @@ class AlignedAllocator {
   std::pmr::memory_resource* memory_;
 };
 
-// Planes, coefficient streams and other arrays that kernels read: AlignedVector<uint8_t> plane(size, memory).
-// Elements start as T{}, numbers as 0.
+// An array that kernels read, such as a plane: AlignedVector<uint8_t> plane(size, memory). Elements start as
+// T{}, so numbers start as 0.
 template <class T>
 using AlignedVector = std::vector<T, AlignedAllocator<T>>;
 

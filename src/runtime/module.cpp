@@ -7,7 +7,7 @@
 namespace h264out {
 namespace {
 
-// The folder that this library was loaded from.
+// Returns the folder that this library was loaded from.
 const std::filesystem::path& own_folder() {
   static const std::filesystem::path folder = [] {
     Dl_info library{};

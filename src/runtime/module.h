@@ -6,17 +6,18 @@
 
 namespace h264out {
 
-// An optional module: a shared object in the folder of the library's own file, and nowhere else.
+// An optional shared object that the library loads at run time. It is looked for only in the folder of the
+// library's own file, so that nobody can slip in another one through a search path.
 class DynLibrary {
  public:
   DynLibrary() = default;
-  // `name` comes without folder and ".so". A module that is missing is no failure: ask loaded().
+  // `name` has no folder and no ".so". A missing module is no failure: ask loaded().
   explicit DynLibrary(std::string_view name);
 
   bool loaded() const { return module_ != nullptr; }
-  // An exported function, or null.
+  // Returns the address of an exported function, or null.
   void* find(const char* function);
-  // Why the last load or search failed.
+  // Says why the last load or search failed.
   const std::string& error() const { return error_; }
 
  private:

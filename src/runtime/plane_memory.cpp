@@ -37,7 +37,8 @@ void PlaneMemory::do_deallocate(void* plane, size_t size, size_t alignment) {
 }
 
 void PlaneMemory::add_block(size_t size) {
-  // Whole huge pages, and room to begin with one. What is never touched takes only addresses.
+  // The block holds whole huge pages, and room to align the first one. Memory that is never touched takes
+  // only addresses.
   const size_t pages = (size + kHugePage - 1) / kHugePage * kHugePage;
   blocks_.reserve(blocks_.size() + 1);
   next_ = memory_->allocate(pages + kHugePage);

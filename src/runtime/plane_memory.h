@@ -9,12 +9,13 @@
 
 namespace h264out {
 
-// Memory for planes that stay until their owner ends. The first use of a page costs far more than filling it,
-// so large planes are cut from blocks that the system may map with huge pages; they go back only with the
-// blocks, at the end. Small ones come from `memory` as they are. For one thread at a time.
+// Memory for planes that live as long as their owner. The first access to a page costs far more than filling
+// it, so large planes are cut from blocks that the system may map with huge pages. They are freed together
+// with the blocks, at the end. Small planes come directly from `memory`. Only one thread may use it at a
+// time.
 class PlaneMemory final : public std::pmr::memory_resource {
  public:
-  // With a pool, its workers share the first use of each block.
+  // With a pool, its workers share the first accesses to each block.
   explicit PlaneMemory(std::pmr::memory_resource* memory, SharedThreadPool* pool = nullptr)
       : memory_(memory), pool_(pool), blocks_(memory) {}
   PlaneMemory(const PlaneMemory&) = delete;

@@ -6,13 +6,13 @@
 
 namespace h264out {
 
-// Wakes one thread that looks after many things. It reads the count, looks at everything, and sleeps only if
-// nobody has rung since:
+// Wakes a thread that has many things to wait for. The thread reads the count, looks at everything, and
+// sleeps only if nobody has rung since:
 //
 //   const uint64_t seen = bell.count();
 //   if (!look_at_everything()) bell.wait_past(seen);
 //
-// Any thread may ring, and a thread that has been woken may destroy the bell at once.
+// Any thread may ring. The thread that has been woken may destroy the bell at once.
 class Bell {
  public:
   uint64_t count() const;

@@ -64,7 +64,7 @@ SharedThreadPool::~SharedThreadPool() {
 }
 
 void SharedThreadPool::work() {
-  std::fesetenv(FE_DFL_ENV);  // inherited as well
+  std::fesetenv(FE_DFL_ENV);  // like the signal mask, the mode is inherited
   const void* last_key = nullptr;
   Sleeper sleeper;
   std::unique_lock lock(mutex_);
@@ -88,7 +88,7 @@ void SharedThreadPool::work() {
   }
 }
 
-// The one that has slept the shortest: its processor's caches are the warmest.
+// Chooses the worker that has slept the shortest time, because the caches of its processor are the warmest.
 SharedThreadPool::Sleeper* SharedThreadPool::want_sleeper() {
   if (sleepers_.empty()) return nullptr;
   Sleeper* const sleeper = sleepers_.back();

@@ -7,16 +7,18 @@
 namespace h264out {
 namespace {
 
-// Leaves the rows that wait for a row that has failed.
+// Thrown in a row that waits for a row that has failed.
 struct RowAbandoned {};
 
-// A row that sleeps holds up all rows below it, and they fall asleep in turn. So a row that must wait first
-// looks again for some 300 us; if it has to sleep after all, it lets a few more macroblocks pass than it
-// needs. Where the row above sleeps itself, there is nothing to look for so soon.
+// A sleeping row holds up all rows below it, which then fall asleep in turn. So a row that must wait looks at
+// the row above again and again, for some 300 us, before it sleeps. It then sleeps until the row above has
+// finished a few macroblocks more than it needs, so that it does not fall asleep again at once. If the row
+// above sleeps itself, the row gives up sooner.
 constexpr int kLooksBeforeSleep = 16000;
 constexpr int kLooksAtSleeper = 200;
 
-// How often a wide row tells its progress: each time, a cache line has to travel between two processors.
+// How often a row tells the row below about its progress, if it is wide. Each time, a cache line has to
+// travel between two processors.
 constexpr int kAnnouncements = 40;
 
 }  // namespace
@@ -47,7 +49,7 @@ class Wavefront {
 
   int rows() const { return static_cast<int>(rows_.size()); }
 
-  // Claims and codes the next row until none is left.
+  // Codes the next row that nobody has begun, until there is none.
   void work() {
     for (;;) {
       const size_t index = next_row_.fetch_add(1);
@@ -100,7 +102,8 @@ void WavefrontRow::announce(int32_t finished) {
 
 void WavefrontRow::sleep_until(int32_t finished) {
   std::unique_lock lock(mutex_);
-  awaited_ = finished;  // before finished_ is read again: one of the two threads sees what the other has done
+  // This is set before finished_ is read again, so that one of the two threads sees what the other has done.
+  awaited_ = finished;
   reached_.wait(lock, [&] { return finished_ >= finished || *abandoned_; });
   awaited_ = INT32_MAX;
   if (finished_ < finished) throw RowAbandoned();
@@ -110,7 +113,7 @@ void run_wavefront(SharedThreadPool& pool, const WavefrontArea& area,
                    const std::function<void(WavefrontRow&)>& code_row, std::pmr::memory_resource* memory) {
   Wavefront wavefront(area, code_row, memory);
   ForkJoin helpers(pool);
-  // Rows keep a distance of two columns, so no more of them can run at once than the width has room for.
+  // Each row is at least two columns behind the row above, so the width limits how many rows can run at once.
   const int useful = std::min(wavefront.rows(), (area.columns + 1) / 2) - 1;
   for (int i = 0; i < std::min(useful, pool.worker_count()); ++i) {
     helpers.fork([&wavefront] { wavefront.work(); });

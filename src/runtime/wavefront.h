@@ -11,15 +11,15 @@
 
 namespace h264out {
 
-// Cells in raster order: the macroblocks of a slice or of a picture, or the macroblock pairs in an MBAFF
-// frame. The first row may start and the last row end at any column.
+// The cells to be coded, in raster order: the macroblocks of a slice or a picture, or the macroblock pairs of
+// an MBAFF frame. The first row may start at any column, and the last one may end at any column.
 struct WavefrontArea {
   int32_t columns = 0;  // of the picture
   int32_t first_column = 0;
   int32_t cells = 0;
 };
 
-// One row, on the thread that codes it.
+// A row of cells, as the thread that codes it sees it.
 class WavefrontRow {
  public:
   int32_t index() const { return index_; }  // 0 is the first row of the area
@@ -27,12 +27,12 @@ class WavefrontRow {
   int32_t end_column() const { return end_column_; }
   int32_t first_cell() const { return first_cell_; }  // cells of the area before this row
 
-  // Before a column is coded: waits until its upper and upper right neighbours are finished. Leaves by an
-  // exception when another row has failed; let it pass.
+  // To be called before a column is coded: waits until its upper and upper right neighbours are finished.
+  // Throws if another row has failed; `code_row` must not catch this.
   void wait_for_above(int32_t column) {
     if (column >= clear_columns_) wait(column);
   }
-  // After a column is coded. Columns are coded from left to right, and all of them.
+  // To be called after a column is coded. A row codes all of its columns, from left to right.
   void publish(int32_t column) {
     if (column + 1 >= next_announcement_) announce(column + 1);
   }
@@ -46,13 +46,13 @@ class WavefrontRow {
   bool sleeps() const { return above_ && above_->awaited_ != INT32_MAX; }
 
   int32_t index_ = 0, first_column_ = 0, end_column_ = 0, first_cell_ = 0;
-  int32_t clear_columns_ = 0;      // known to have finished upper neighbours
-  int32_t next_announcement_ = 0;  // of finished columns to the row below
+  int32_t clear_columns_ = 0;      // columns before this one have finished neighbours above
+  int32_t next_announcement_ = 0;  // the row below is told once so many columns are finished
   int32_t above_end_ = 0;
   WavefrontRow* above_ = nullptr;
   const std::atomic<bool>* abandoned_ = nullptr;
 
-  // Columns before this one are finished, or are no part of the area.
+  // The columns before this one are finished, or are no part of the area.
   alignas(64) std::atomic<int32_t> finished_ = 0;
   std::atomic<int32_t> awaited_ = INT32_MAX;  // the row below sleeps until so many are finished
   std::mutex mutex_;
