@@ -49,7 +49,8 @@ bool is_followed(const Wish& wish, const std::string& values) {
 
 // Says whatever the encoder does not do as it was asked to.
 void tell_changes(const std::vector<Wish>& wishes, EncoderSettings checked, const std::string& type) {
-  checked.video_full_range = checked.convert_pixel_range == 2 || checked.convert_pixel_range == 4;
+  checked.video_full_range = checked.convert_pixel_range == H264OUT_RANGE_LIMITED_TO_FULL ||
+                             checked.convert_pixel_range == H264OUT_RANGE_KEEP_FULL;
   for (const Wish& wish : wishes) {
     const std::string values = values_of(checked, wish.field);
     if (wish.field == "bit_rate" && checked.bit_rate_mode == H264OUT_RATE_INTRA)

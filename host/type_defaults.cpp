@@ -66,14 +66,13 @@ bool is_full_range(const VideoFormat& format) {
 // The range of the stream is that of the video type's application. Only the generic profiles keep the range
 // of the file.
 void set_range(EncoderSettings& settings, const VideoFormat& format) {
-  enum { kUsual = 0, kFullToLimited = 1, kLimitedToFull = 2, kKeepFull = 4 };  // convert_pixel_range
   int32_t& conversion = settings.convert_pixel_range;
-  const bool full = conversion == kLimitedToFull || conversion == kKeepFull ||
+  const bool full = conversion == H264OUT_RANGE_LIMITED_TO_FULL || conversion == H264OUT_RANGE_KEEP_FULL ||
                     (format.full_range && is_generic(settings.video_type));
   if (is_full_range(format))
-    conversion = full ? kKeepFull : kFullToLimited;
+    conversion = full ? H264OUT_RANGE_KEEP_FULL : H264OUT_RANGE_FULL_TO_LIMITED;
   else
-    conversion = full ? kLimitedToFull : kUsual;
+    conversion = full ? H264OUT_RANGE_LIMITED_TO_FULL : H264OUT_RANGE_BY_FORMAT;
 }
 
 // A video type may allow few aspect ratios: with 576 lines, discs have samples of 12:11 where other files

@@ -67,6 +67,15 @@ enum {
   H264OUT_CHROMA_444 = 4  /* refused */
 };
 
+/* convert_pixel_range. At 8 bits, full range goes from 0 to 255 and limited range from 16 to 235. */
+enum {
+  H264OUT_RANGE_BY_FORMAT = 0, /* frames have the range of their pixel format, the stream has limited range */
+  H264OUT_RANGE_FULL_TO_LIMITED = 1,
+  H264OUT_RANGE_LIMITED_TO_FULL = 2,
+  H264OUT_RANGE_KEEP_LIMITED = 3,
+  H264OUT_RANGE_KEEP_FULL = 4
+};
+
 /* vui_presentation: without H264OUT_VUI_CUSTOM the encoder chooses what it writes. */
 enum {
   H264OUT_VUI_CUSTOM = 0x001, /* the other bits say what is written */
@@ -244,9 +253,9 @@ typedef struct EncoderSettings {
   int32_t air_flag;            /* constrained_intra_pred_flag */
   int32_t air_split_frequency; /* rows between refreshed rows for air_mode 4, 0: automatic */
   int32_t air_qp_offset;       /* quantiser offset of refreshed macroblocks, -10 to 10 */
-  /* Full range to limited: 1, limited to full: 2, keep limited: 3, full: 4. With 0 only ARGB, BGRA, BGR3,
-     BGR4, R555, R565, B32F, YuYv and UyVy count as full range. Other RGB and CIE XYZ frames are then cut off
-     at 16 and 235 and lose their darkest and lightest detail: they need 1. */
+  /* H264OUT_RANGE_... By format, only ARGB, BGRA, BGR3, BGR4, R555, R565, B32F, YuYv and UyVy count as full
+     range. Other RGB and CIE XYZ frames are then cut off at 16 and 235 and lose their darkest and lightest
+     detail: they need H264OUT_RANGE_FULL_TO_LIMITED. */
   int32_t convert_pixel_range;
   int32_t deinterlacing_mode; /* 0: off, 1: keep even lines, 2: keep odd lines, 3: blend */
   int32_t num_parallel_pics;  /* pictures coded at once, 1 to 4, 0: automatic */

@@ -7,6 +7,7 @@
 #include "api/chapters.h"
 #include "api/option_records.h"
 #include "records/source_frame.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {
@@ -77,7 +78,8 @@ void FrameOptions::take(uint32_t options, void* const* records) {
   if (step != nullptr)
     number_offset = static_cast<int32_t>(
         std::clamp(int64_t{number_offset} + step->fields, -kMostSkippedFields, kMostSkippedFields));
-  pic_struct = display != nullptr && display->pic_struct <= 8 ? static_cast<uint8_t>(display->pic_struct) : 0;
+  const bool known = display != nullptr && display->pic_struct <= kShowFrameThrice;
+  pic_struct = known ? static_cast<uint8_t>(display->pic_struct) : uint8_t{kShowFrame};
 }
 
 EncodeRequest make_request(const FrameDescriptor& frame, const FrameOptions& options,

@@ -68,7 +68,7 @@ PictureInfoMessage picture_info_message(const InternalSettings& settings, const 
   PictureInfoMessage message{};
   message.type = tells_reference_b ? record.picture_type + 1 : std::min(record.picture_type + 1, 3);
   message.frame_number = record.display_count / 2;
-  message.repeats_field = record.pic_struct >= 5 ? 1 : 0;
+  message.repeats_field = record.pic_struct >= kShowTopBottomTop ? 1 : 0;
   message.top_field_first = settings.TopFieldFirst;
   message.frame_picture = settings.InterlaceMode != kFieldCoding ? 1 : 0;
   return message;

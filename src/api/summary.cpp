@@ -23,7 +23,8 @@ constexpr Name kLevels[] = {{10, "1.0"}, {11, "1.1"}, {12, "1.2"},          {13,
                             {20, "2.0"}, {21, "2.1"}, {22, "2.2"},          {30, "3.0"}, {31, "3.1"},
                             {32, "3.2"}, {40, "4.0"}, {41, "4.1"},          {42, "4.2"}, {50, "5.0"},
                             {51, "5.1"}, {52, "5.2"}, {kAutoLevel, "AutoL"}};
-constexpr Name kChromaFormats[] = {{0, "4:0:0"}, {1, "4:2:0"}, {2, "4:2:2"}, {3, "4:4:4"}};
+constexpr Name kChromaFormats[] = {
+    {kChroma400, "4:0:0"}, {kChroma420, "4:2:0"}, {kChroma422, "4:2:2"}, {kChroma444, "4:4:4"}};
 
 template <size_t N>
 const char* name_of(const Name (&names)[N], int32_t value, const char* otherwise) {

@@ -22,7 +22,8 @@ class RingMeasure {
       RowRef inputs[Stage::kMostInputs];
       const int32_t count = nodes_[wanted.plane.stage].stage->inputs(wanted.row, inputs);
       std::for_each_n(inputs, count, [&](const RowRef& input) { ask(input); });
-      std::for_each_n(inputs, count, [&](const RowRef& input) { ask(input); });  // all must still be there
+      // The second round finds out how long the rings must be for all inputs to exist at once.
+      std::for_each_n(inputs, count, [&](const RowRef& input) { ask(input); });
       newest = wanted.row;
     }
     int32_t& rows = nodes_[wanted.plane.stage].ring_rows;
@@ -103,7 +104,7 @@ void Stripe::run(const CscKernels& kernels, const CscFrameDesc& destination, con
   });
 }
 
-// Memory is copied fastest in one stream, with nothing in between.
+// Copies plane by plane: one stream of reads and writes is faster than several in turn.
 void Stripe::copy_planes() {
   const CscFormatInfo& info = csc_format_info(destination_->format);
   for (uint32_t plane = 0; plane < info.planes(); plane++) {
@@ -118,7 +119,7 @@ void Stripe::copy_planes() {
   }
 }
 
-// The row, made now unless it is in its ring.
+// Returns the row, and makes it first if it is not in its ring.
 const uint8_t* Stripe::ask(const RowRef& wanted) {
   const auto [stage, plane] = wanted.plane;
   if (stage == PlaneRef::kSource) {
@@ -147,7 +148,7 @@ uint8_t* Stripe::ring_row(const Chain::Node& node, uint32_t plane, int32_t row) 
   return memory_.data() + node.offset[plane] + node.row_size[plane] * (row % node.ring_rows);
 }
 
-// What ends in the destination is made there, if it belongs to this stripe.
+// Where a row is made: in the destination if it ends there and belongs to this stripe, else in its ring.
 uint8_t* Stripe::target_row(const Chain::Node& node, uint32_t plane, int32_t row) {
   const int8_t end = node.destination[plane];
   if (end < 0) return ring_row(node, plane, row);

@@ -32,9 +32,9 @@ class Chain {
     uint8_t plane_count = 0;
     std::array<int8_t, kPlanes> destination{-1, -1, -1};  // which plane of the destination each is, if any
     std::array<size_t, kPlanes> row_size{};
-    std::array<size_t, kPlanes> offset{};  // of each ring in a stripe's memory
+    std::array<size_t, kPlanes> offset{};  // where each ring begins in a stripe's memory
     int32_t ring_rows = 1;
-    size_t first_slot = 0;  // of the rings' row numbers
+    size_t first_slot = 0;  // where a stripe notes which rows the rings hold
   };
 
   // Frames are valid and their colours complete. Throws std::bad_alloc.
@@ -53,7 +53,7 @@ class Chain {
 
   std::pmr::vector<Node> nodes_;
   bool only_copies_;
-  std::array<PlaneRef, kPlanes> results_;  // of the destination
+  std::array<PlaneRef, kPlanes> results_;  // what the planes of the destination are made of
   size_t ring_size_ = 0;
   size_t slot_count_ = 0;
   size_t scratch_size_ = 0;
@@ -62,7 +62,7 @@ class Chain {
 // Some rows of the destination, made by one thread at a time.
 class Stripe {
  public:
-  // Throws std::bad_alloc. Rows `first_row` to before `end_row`; the chain outlives it.
+  // A stripe has rows `first_row` to before `end_row`. The chain outlives it. Throws std::bad_alloc.
   Stripe(const Chain& chain, int32_t first_row, int32_t end_row, std::pmr::memory_resource* memory);
 
   void run(const CscKernels& kernels, const CscFrameDesc& destination, const CscFrameDesc& source);
@@ -81,7 +81,7 @@ class Stripe {
   const int32_t end_row_;
   AlignedVector<uint8_t> memory_;   // rings, and then scratch
   std::pmr::vector<int32_t> held_;  // the row in each slot of the rings
-  // While it runs:
+  // These are set while the stripe runs.
   const CscKernels* kernels_ = nullptr;
   const CscFrameDesc* destination_ = nullptr;
   const CscFrameDesc* source_ = nullptr;

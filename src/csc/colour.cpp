@@ -77,7 +77,7 @@ Matrix inverse(const Matrix& a) {
   return result;
 }
 
-// Linear RGB of these primaries to CIE XYZ.
+// The matrix that turns linear RGB with these primaries into CIE XYZ.
 Matrix primaries_to_xyz(const CscColour& colour) {
   const auto& xy = colour.primary_xy;
   Matrix primaries;
@@ -106,7 +106,7 @@ double difference_scale(double weight) {
   return 0.5 / std::max(std::abs(1 - weight), std::abs(weight));
 }
 
-// RGB to Y, Cr and Cb: the order of planes.
+// The matrix that turns RGB into Y, Cr and Cb, in this order, which is that of the planes.
 Matrix rgb_to_ycc(const CscColour& colour) {
   const double kr = colour.kr, kb = colour.kb, kg = 1 - kr - kb;
   const double cr = difference_scale(kr), cb = difference_scale(kb);
@@ -208,7 +208,7 @@ void set_standard_change(ConversionNumbers& numbers, const CscColour& source, co
   if (model == CscModel::kYcc) {
     matrix = rgb_to_ycc(destination) * matrix * inverse(rgb_to_ycc(source));
   } else {
-    for (auto& row : matrix.m) {  // white stays white
+    for (auto& row : matrix.m) {  // rows that add up to 1 keep white as it is
       const double sum = row[0] + row[1] + row[2];
       for (double& factor : row) factor /= sum;
     }
@@ -238,8 +238,8 @@ void set_rgb_to_xyz(ConversionNumbers& numbers) {
   constexpr float kMatrix[3][3] = {{0.4124564f, 0.3575761f, 0.1804375f},
                                    {0.2126729f, 0.7151522f, 0.0721750f},
                                    {0.0193339f, 0.1191920f, 0.9503041f}};
-  // The same for linear light of 16 bits. Rows are as large as 15 bits of the sum allow; the shifts bring
-  // them back to one scale.
+  // This is the same matrix for linear light of 16 bits. Each row is scaled as high as 15 bits of the sum
+  // allow, and the shifts bring the results back to one scale.
   constexpr int32_t kFixed[3][3] = {{13515, 11717, 5913}, {3484, 11717, 1183}, {317, 1953, 15570}};
   constexpr int32_t kShifts[3] = {0, 1, 1};
   std::ranges::copy(std::span(&kMatrix[0][0], 9), &numbers.mix[0][0]);

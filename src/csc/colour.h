@@ -16,7 +16,7 @@ YccToRgbNumbers ycc_to_rgb_numbers(const CscColour& source, const CscColour& des
 void set_standard_change(ConversionNumbers& numbers, const CscColour& source, const CscColour& destination,
                          CscModel model, bool deep);
 
-// Between RGB and CIE XYZ it is always sRGB.
+// Conversions between RGB and CIE XYZ always take the primaries of sRGB.
 void set_rgb_to_xyz(ConversionNumbers& numbers);
 void set_xyz_to_rgb(ConversionNumbers& numbers);
 

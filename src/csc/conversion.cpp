@@ -10,7 +10,7 @@ namespace {
 
 void set_units(RowUnit units[3], const PlannedStage& planned, const PictureState& picture) {
   const CscFormatInfo& info = csc_format_info(picture.format);
-  // A row is as long as it has samples of luma, or of chroma where that is alone.
+  // The length of a row counts samples of luma, or of chroma where only chroma is converted.
   const uint32_t pixels = is_for_chroma_alone(planned) ? info.chroma_h : info.luma_h;
   const PlaneSpan planes = planes_of(planned, picture);
   for (uint32_t plane = planes.first; plane < planes.end; plane++) {
@@ -75,7 +75,7 @@ void ConversionMaker::set_numbers(ConversionNumbers& numbers, const PlannedStage
   if (after.model == CscModel::kXyz) set_numbers_to_xyz(numbers, planned, in_float);
 }
 
-// Through linear light and RGB.
+// CIE XYZ becomes linear light, then RGB, and then perhaps Y'CbCr.
 void ConversionMaker::set_numbers_from_xyz(ConversionNumbers& numbers, const PlannedStage& planned,
                                            bool in_float) const {
   const ComponentState& before = planned.before.components[0];
@@ -83,7 +83,7 @@ void ConversionMaker::set_numbers_from_xyz(ConversionNumbers& numbers, const Pla
   const bool to_ycc = planned.after.model == CscModel::kYcc;
   const bool to_codes = to_ycc ? !in_float && !before.has_words() : planned.after.format != CscFormat::kB32F;
   const float scale = to_codes ? largest : 1;
-  // On the way to Y'CbCr RGB has the full range.
+  // RGB has the full range where it is only a step on the way to Y'CbCr.
   const float low = to_ycc ? 0 : static_cast<float>(numbers.rgb_low);
   const float high = to_ycc ? largest : static_cast<float>(numbers.rgb_high);
   set_xyz_to_rgb(numbers);
@@ -111,7 +111,7 @@ void ConversionMaker::set_numbers_to_xyz(ConversionNumbers& numbers, const Plann
   }
   numbers.linear = tables.rgb_to_linear(65536, options.gamma22);
   numbers.scale = numbers.tail_scale = from_reals ? 65535 : 65535 / numbers.scale;
-  // The main part of 8-bit rows takes the simpler factor.
+  // 65535 / 255 is 257, but the main part of 8-bit rows takes 256.
   if (!from_reals && depth == 8) numbers.scale = 256;
 }
 

@@ -21,8 +21,8 @@ struct ConversionMaker {
   void set_numbers(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float) const;
   void set_numbers_from_xyz(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float) const;
   void set_numbers_to_xyz(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float) const;
-  // Luminance of the white of CIE XYZ.
-  float white() const { return options.ref_white_mode != 0 ? options.ref_white : 48.0f; }
+  // The luminance of white in CIE XYZ, in cd/m2.
+  float white() const { return options.ref_white_mode == CSC_WHITE_CINEMA ? 48.0f : options.ref_white; }
 };
 
 }  // namespace h264out

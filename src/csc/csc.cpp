@@ -21,7 +21,7 @@ bool looks_like(const CscFrameDesc& a, const CscFrameDesc& b) {
   return moved == b;
 }
 
-// The best level of the processor that the options leave.
+// The best processor level that the options allow.
 CpuLevel kernel_level(uint32_t option_bits) {
   CpuLevel level = cpu_level(0);
   if ((option_bits & CSC_OPT_NO_AVX2) != 0) level = std::min(level, CpuLevel::avx);
@@ -36,7 +36,7 @@ int32_t thread_count(const CscOptions& options, uint32_t height) {
   return std::clamp(wanted, 1, std::min(kMostThreads, std::max(1, static_cast<int32_t>(height) / kRowCycle)));
 }
 
-// The same frame upside down.
+// Turns the description of a frame upside down.
 CscFrameDesc flipped(const CscFrameDesc& frame) {
   const CscFormatInfo& info = csc_format_info(frame.format);
   CscFrameDesc result = frame;
@@ -47,7 +47,7 @@ CscFrameDesc flipped(const CscFrameDesc& frame) {
   return result;
 }
 
-// The source with what lies beside it and may be read.
+// The source, widened by the pixels beside it that may be read.
 CscFrameDesc widened(const CscFrameDesc& frame) {
   const CscFormatInfo& info = csc_format_info(frame.format);
   CscFrameDesc result = frame;
@@ -70,7 +70,7 @@ struct CscContext {
   std::pmr::memory_resource* const memory;
   XyzTables tables;
   PlannedConversion conversion;
-  // For which it was planned.
+  // The frames and options for which `conversion` was planned.
   bool planned = false;
   CscFrameDesc destination;
   CscFrameDesc source;

@@ -24,13 +24,13 @@ enum class CscResult : int32_t {
   kNoPlan = 3,   // there is no way from one frame to the other
 };
 
-// Codes without a name mean BT.709.
+// A primaries, transfer or matrix code that has no name below means BT.709.
 enum CscPrimaries : uint32_t {
   CSC_PRIMARIES_BT709 = 0,
   CSC_PRIMARIES_BT470M = 1,
   CSC_PRIMARIES_BT470BG = 2,
   CSC_PRIMARIES_SMPTE170M = 3,
-  CSC_PRIMARIES_OWN = 4,  // primary_xy
+  CSC_PRIMARIES_OWN = 4,  // those in primary_xy
   CSC_PRIMARIES_BT2020 = 5,
 };
 
@@ -47,7 +47,7 @@ enum CscMatrix : uint32_t {
   CSC_MATRIX_BT709 = 0,
   CSC_MATRIX_BT601 = 1,
   CSC_MATRIX_SMPTE240M = 2,
-  CSC_MATRIX_OWN = 3,  // kr and kb
+  CSC_MATRIX_OWN = 3,  // that of kr and kb
   CSC_MATRIX_BT2020 = 4,
   CSC_MATRIX_FCC = 6,
 };
@@ -56,7 +56,7 @@ enum CscMatrix : uint32_t {
 struct CscColour {
   uint32_t primaries = CSC_PRIMARIES_BT709;  // CscPrimaries
   std::array<float, 8> primary_xy{};         // x and y of red, green, blue and white
-  uint32_t transfer = CSC_TRANSFER_BT709;    // CscTransfer; only compared
+  uint32_t transfer = CSC_TRANSFER_BT709;    // CscTransfer; it is only compared
   uint32_t matrix = CSC_MATRIX_BT709;        // CscMatrix
   float kr = 0;                              // luma weights of red and blue
   float kb = 0;
@@ -64,7 +64,8 @@ struct CscColour {
   bool operator==(const CscColour&) const = default;
 };
 
-// Where the samples of a plane lie, in units of their distance, -0.5 to 0.5.
+// Where the samples of a plane lie, in units of the distance between them, -0.5 to 0.5. 0.5 is the centre of
+// the area that a sample stands for.
 struct CscSiting {
   float vertical = 0.5f;
   float horizontal = 0.5f;
@@ -82,11 +83,11 @@ struct CscFrameDesc {
   CscFormat format = CscFormat::kNone;
   uint32_t width = 0;
   uint32_t height = 0;
-  // Planar Y'CbCr is always Y, Cr, Cb here. Line sizes are in bytes, negative where the next row lies before
-  // the last.
+  // The planes of Y'CbCr are always in the order Y, Cr, Cb here. Line sizes are in bytes, and negative where
+  // a picture lies upside down in memory.
   std::array<uint8_t*, 3> plane{};
   std::array<int32_t, 3> line_size{};
-  // Of a source: what lies around the picture and may be read too.
+  // The pixels around a source picture that may be read, too.
   uint32_t extra_left = 0;
   uint32_t extra_right = 0;
   uint32_t extra_top = 0;
@@ -101,36 +102,52 @@ struct CscFrameDesc {
 enum CscOptionBits : uint32_t {
   CSC_OPT_FLOAT = 0x1,            // colours are computed in float instead of fixed point
   CSC_OPT_FIELD_SWAP = 0x2,       // rows 2k and 2k + 1 change places
-  CSC_OPT_NO_SSE2 = 0x4,          // plain kernels alone; floats are then rounded as at the end of a row
+  CSC_OPT_NO_SSE2 = 0x4,          // plain kernels only; they round floats as kernels do at the end of a row
   CSC_OPT_NO_SSE41 = 0x8,         // no kernels of this level or above
   CSC_OPT_SINGLE_THREAD = 0x10,   // everything runs on the calling thread
-  CSC_OPT_KEEP_POSITIONS = 0x40,  // chroma is sited as the frames' sample_pos say, not centred
+  CSC_OPT_KEEP_POSITIONS = 0x40,  // chroma lies where the frames' sample_pos say, not in the centre
   CSC_OPT_NO_AVX2 = 0x100,        // no kernels of this level
 };
 
 enum CscDeinterlacing : uint32_t {
-  CSC_FIELDS_KEPT = 0,  // none
+  CSC_FIELDS_KEPT = 0,  // no deinterlacing
   CSC_FIELDS_BLENDED = 1,
   CSC_FIELDS_EVEN_ROWS = 2,  // the odd ones are interpolated
   CSC_FIELDS_ODD_ROWS = 3,
 };
 
-// Of these, the exported functions only reach `chroma_v_mode`, `threads` and `pool`. The others, and the
-// stages that carry them out, serve programs that link this module.
+// The curve that gives the weights of resizing filters. Codes without a name mean the cubic one.
+enum CscFilter : int32_t {
+  CSC_FILTER_CUBIC = 0,
+  CSC_FILTER_LANCZOS = 1,
+  CSC_FILTER_MITCHELL = 2,  // Mitchell-Netravali
+  CSC_FILTER_QUADRATIC = 3,
+  CSC_FILTER_NARROW_GAUSSIAN = 4,
+  CSC_FILTER_WIDE_GAUSSIAN = 5,
+};
+
+// The luminance of white in CIE XYZ. Codes without a name mean the same as the last one.
+enum CscWhite : uint32_t {
+  CSC_WHITE_CINEMA = 0,   // 48 cd/m2
+  CSC_WHITE_UNKNOWN = 1,  // refused
+  CSC_WHITE_OWN = 2,      // ref_white
+};
+
+// The exported functions only set `chroma_v_mode`, `threads` and `pool`. The other options, and the stages
+// that carry them out, serve programs that link this module.
 struct CscOptions {
-  uint32_t option_bits = 0;  // CscOptionBits
-  // The curve of filters: 1 Lanczos, 2 Mitchell-Netravali, 3 quadratic, 4 and 5 Gaussian, else cubic.
-  int32_t filter = 0;
-  uint32_t chroma_v_mode = CSC_FIELDS_KEPT;  // CscDeinterlacing, of luma too
+  uint32_t option_bits = 0;                  // CscOptionBits
+  int32_t filter = CSC_FILTER_CUBIC;         // CscFilter
+  uint32_t chroma_v_mode = CSC_FIELDS_KEPT;  // CscDeinterlacing, of luma as well as chroma
   int32_t luma_offset = 0;                   // -100 to 100: per cent of half the range, added to luma
-  bool square_chroma = false;   // sources with unequal horizontal and vertical sampling pass through 4:4:4
-  bool flip = false;            // the picture is written upside down
-  int32_t threads = 0;          // stripes of the picture; 0: as many as there are processors
-  int32_t sharpen = 0;          // -100 (soft) to 100, of luma
-  bool gamma22 = false;         // RGB from and to CIE XYZ has a gamma of 2.2 instead of the sRGB curve
-  uint32_t ref_white_mode = 0;  // 0: white of CIE XYZ has 48 cd/m2; 1: refused; else ref_white
+  bool square_chroma = false;  // sources with unequal horizontal and vertical sampling pass through 4:4:4
+  bool flip = false;           // the picture is written upside down
+  int32_t threads = 0;         // stripes of the picture; 0: as many as there are processors
+  int32_t sharpen = 0;         // -100 (soft) to 100, of luma
+  bool gamma22 = false;        // RGB from and to CIE XYZ has a gamma of 2.2 instead of the sRGB curve
+  uint32_t ref_white_mode = CSC_WHITE_CINEMA;  // CscWhite
   float ref_white = 0;
-  // Black around the picture in the destination, in pixels and rows.
+  // Widths of black margins around the picture in the destination, in pixels and rows.
   uint32_t margin_left = 0;
   uint32_t margin_top = 0;
   uint32_t margin_right = 0;
@@ -146,7 +163,8 @@ struct CscDestroy {
 };
 using CscContextPtr = std::unique_ptr<CscContext, CscDestroy>;
 
-// A context that takes its memory from `memory`, which outlives it. Null if there is none.
+// Makes a context that takes its memory from `memory`, which outlives it. Returns null if there is not
+// enough.
 CscContextPtr csc_create(std::pmr::memory_resource* memory);
 
 // Converts `source` into the planes of `destination` and returns when all of it is written. After a failure
@@ -163,8 +181,8 @@ struct CscFourccFrame {
   std::array<int32_t, 3> line_size{};
 };
 
-// Describe a progressive frame given plane by plane, or in one buffer at `base`. Both mark it as full range,
-// except for those codes that name the limited range. kInvalid for an unknown code.
+// These describe a progressive frame that is given plane by plane, or in one buffer at `base`. They mark it
+// as full range, except for those codes that name the limited range, and return kInvalid for an unknown code.
 [[nodiscard]] CscResult csc_frame_from_fourcc(CscFrameDesc& frame, const CscFourccFrame& picture);
 [[nodiscard]] CscResult csc_frame_from_layout(CscFrameDesc& frame, uint8_t* base,
                                               const CscPlaneLayout& layout);

@@ -174,7 +174,7 @@ void design_from_field(FilterDesign& design, int32_t from, int32_t to, bool odd,
     design.shift = 6;
     return;
   }
-  // Rows that stand where the field has one are its rows; those between are made from it.
+  // The rows that the field has stay where they are; the others are interpolated between them.
   const int32_t ratio = distance / to;
   const float first_row =
       (odd ? 0.5f : 0.0f) + 0.25f * static_cast<float>(ratio - 2) / static_cast<float>(ratio);

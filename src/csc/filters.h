@@ -11,12 +11,12 @@ namespace h264out {
 // The curve that a filter's taps are taken from: the weight of a sample by its distance, at least 0.
 using FilterCurve = double (*)(double distance);
 
-// CscOptions::filter.
+// The curve of a CscFilter.
 FilterCurve resizing_curve(int32_t filter);
-// Wide enough to even out the rows of two fields.
+// A curve that is wide enough to even out the rows of two fields.
 double blending_curve(double distance);
 
-// Taps for one cycle of output samples. Those of a phase add up to 1 << shift.
+// The taps for one cycle of output samples. Those of each sample add up to 1 << shift.
 struct FilterDesign {
   explicit FilterDesign(std::pmr::memory_resource* memory) : phases(memory) {}
 
@@ -25,9 +25,10 @@ struct FilterDesign {
   int32_t shift = 0;
 };
 
-// `ratio` (1, 2, 4 or 8) samples for each of the source, or one for every `ratio` (2 or 4). `offset` is the
-// way from the first sample of the source to the first that is made, in distances of the source. Enlarging
-// and shrinking by centred sampling have the offsets below.
+// Enlarging makes `ratio` (1, 2, 4 or 8) samples for each one of the source, shrinking one for every `ratio`
+// (2 or 4). `offset` is the way from the first sample of the source to the first one that is made, in units
+// of the distance between samples of the source. Where samples lie in the centre of their areas, it has the
+// values below.
 void design_enlarging(FilterDesign& design, int32_t ratio, float offset, FilterCurve curve, bool deep);
 void design_shrinking(FilterDesign& design, int32_t ratio, float offset, FilterCurve curve, bool deep);
 constexpr float centred_enlarging(int32_t ratio) {
@@ -35,8 +36,8 @@ constexpr float centred_enlarging(int32_t ratio) {
 }
 inline constexpr float kCentredShrinking = 0.5f;
 
-// From the even or odd rows of a plane alone, with one sample for every `from` rows of the picture, to all of
-// its rows with one for every `to`. Rows of the source are counted in the field.
+// Makes all rows of a plane from its even or odd ones. The source has a row of samples for every `from` rows
+// of the picture, the result for every `to`. Taps count the rows of the source in its field.
 void design_from_field(FilterDesign& design, int32_t from, int32_t to, bool odd, FilterCurve curve,
                        bool deep);
 
@@ -45,7 +46,7 @@ void design_from_field(FilterDesign& design, int32_t from, int32_t to, bool odd,
 // the frame has two rows in the area of a field's row, and the field owns the upper or the lower one.
 enum class ResizedRows : uint8_t { kTopField = 1, kAll = 2, kBottomField = 3 };
 
-// Any other change of size or sampling, from `from` samples to `to`.
+// Designs any other change of size or sampling, from `from` samples to `to`.
 void design_resizing(FilterDesign& design, uint32_t from, uint32_t to, ResizedRows rows, FilterCurve curve,
                      bool deep);
 

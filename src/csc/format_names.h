@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// For the kernels too, which include no functions from outside.
+// These names have a header without functions, because the kernels may not include any (design.md, Pixels).
 namespace h264out {
 
 // A memory layout. Six families have one layout for each depth from 8 to 16 bits, in this order.

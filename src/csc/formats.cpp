@@ -63,7 +63,7 @@ constexpr auto kFormats = [] {
   return formats;
 }();
 
-// Marks of the table below.
+// Bits that mark the rows of the table below.
 constexpr uint32_t kExchanged = 1;
 constexpr uint32_t kLimited = 2;
 constexpr uint32_t kFull = 4;
@@ -195,7 +195,7 @@ constexpr int64_t round_up(int64_t value, int64_t unit) {
   return (value + unit - 1) / unit * unit;
 }
 
-// Lines without gaps. Those of v210 are padded to whole groups of 48 pixels.
+// Bytes of a line without gaps. Lines of v210 are always padded to whole groups of 48 pixels.
 int64_t shortest_line(CscFormat format, uint32_t width) {
   const auto bytes = static_cast<int64_t>(csc_format_info(format).row_bytes(0, width));
   return format == F::kV210 ? round_up(bytes, 128) : bytes;

@@ -28,7 +28,7 @@ struct CscFormatInfo {
   uint8_t luma_h = 1;
   uint8_t chroma_v = 1;
   uint8_t chroma_h = 1;
-  // Of a packed group; one sample of the other layouts.
+  // The size of a packed group. In the other layouts it is that of one sample.
   uint8_t group_bytes = 1;
   uint8_t group_pixels = 1;
 
@@ -41,16 +41,16 @@ struct CscFormatInfo {
     uint8_t pixels;
   };
   Unit unit(uint32_t plane) const;
-  // Bytes of a row of `width` pixels, its last unit whole.
+  // Bytes of a row of `width` pixels, with all of its last unit.
   uint64_t row_bytes(uint32_t plane, uint32_t width) const;
   uint32_t plane_rows(uint32_t plane, uint32_t height) const;
 };
 
-// `format` is not kNone.
+// What is known of a layout, which is not kNone.
 const CscFormatInfo& csc_format_info(CscFormat format);
 
-// The planar Y'CbCr layout of pictures to be coded, by chroma_format_idc (0 is coded from 4:2:0) and bit
-// depth. kNone if there is none.
+// The planar Y'CbCr layout of pictures to be coded, by chroma_format_idc and bit depth; for 4:0:0 it is that
+// of 4:2:0. Returns kNone if there is none.
 CscFormat csc_coding_format(uint32_t chroma_format_idc, uint32_t bit_depth);
 
 // One of the 136 codes that hosts may use.
@@ -58,11 +58,11 @@ struct CscFourcc {
   uint32_t code = 0;
   CscFormat format = CscFormat::kNone;
   bool exchanged = false;         // planes are given as Y, Cb, Cr
-  bool limited_range = false;     // names the limited range of a layout that has a code for the full one too
+  bool limited_range = false;     // names the limited range of a layout that also has a code for the full one
   bool full_range_input = false;  // of frames to be encoded, unless the settings say otherwise
   bool preview = false;           // hosts may ask for previews in it
-  // Of chroma planes in one buffer with luma: one behind the other without gaps; with the line size of luma,
-  // each beginning at a multiple of 16 lines; or side by side in the lines of luma.
+  // How chroma planes follow luma in one buffer: without gaps; with the line size of luma, each beginning at
+  // a multiple of 16 lines; or side by side in lines as long as those of luma.
   enum Placement : uint8_t { kDense, kAligned, kSideBySide } placement = kDense;
 };
 
@@ -73,7 +73,7 @@ constexpr uint32_t csc_fourcc(const char (&name)[5]) {
 }
 
 std::span<const CscFourcc> csc_fourccs();
-// Null for an unknown code.
+// Returns null for an unknown code.
 const CscFourcc* csc_find_fourcc(uint32_t code);
 
 // Whether frames of this size can be encoded from this layout: chroma samples and groups of pixels must come
@@ -91,9 +91,9 @@ struct CscPlaneLayout {
   uint32_t size = 0;                // of the buffer in bytes
 };
 
-// The usual layout. `line_size` is that of the first plane, negative where the picture lies upside down, and
-// 0 for lines without gaps. Nothing if the size doesn't fit the code or the buffer would have 2^31 bytes or
-// more.
+// The usual layout of such a buffer. `line_size` is that of the first plane, negative where the picture lies
+// upside down, and 0 for lines without gaps. Returns nothing if the size doesn't fit the code or the buffer
+// would have 2^31 bytes or more.
 std::optional<CscPlaneLayout> csc_plane_layout(uint32_t fourcc, uint32_t width, uint32_t height,
                                                int32_t line_size);
 

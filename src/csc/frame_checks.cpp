@@ -65,7 +65,8 @@ bool frames_are_valid(const CscFrameDesc& destination, const CscFrameDesc& sourc
   if (!frame_is_valid(source) || !frame_is_valid(destination)) return false;
   if ((source.flags & ~destination.flags & CSC_FRAME_PROGRESSIVE) != 0) return false;
   if (options.chroma_v_mode > CSC_FIELDS_ODD_ROWS) return false;
-  if (options.ref_white_mode == 1 || (options.ref_white_mode != 0 && !(options.ref_white > 0))) return false;
+  if (options.ref_white_mode == CSC_WHITE_UNKNOWN) return false;
+  if (options.ref_white_mode != CSC_WHITE_CINEMA && !(options.ref_white > 0)) return false;
   return margins_are_valid(destination, options);
 }
 

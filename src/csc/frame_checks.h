@@ -4,7 +4,7 @@
 
 namespace h264out {
 
-// Whether each frame can be what it says, the two fit each other, and the options make sense.
+// Whether both descriptions are possible, the frames fit each other, and the options make sense.
 bool frames_are_valid(const CscFrameDesc& destination, const CscFrameDesc& source, const CscOptions& options);
 
 }  // namespace h264out

@@ -21,7 +21,7 @@ CscFrameDesc part_of(const CscFrameDesc& frame, uint32_t left, uint32_t top, uin
   return part;
 }
 
-// Converts a black row to all rows of the frame: that way every layout gets its own black.
+// Converts one black row to all rows of the frame, so that every layout gets its own codes of black.
 void blacken(const CscFrameDesc& frame, XyzTables& tables, std::pmr::memory_resource* memory) {
   if (frame.width == 0 || frame.height == 0) return;
   const PictureState state = state_of(frame);

@@ -5,9 +5,8 @@
 
 namespace h264out {
 
-// No exported function asks for margins (see CscOptions).
-
 // Blackens the margins that the options ask for, and returns the picture between them. Throws std::bad_alloc.
+// No exported function asks for margins (see CscOptions).
 CscFrameDesc apply_margins(const CscFrameDesc& frame, const CscOptions& options, XyzTables& tables,
                            std::pmr::memory_resource* memory);
 

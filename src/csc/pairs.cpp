@@ -40,14 +40,14 @@ constexpr CscFormat next_depth(CscFormat format) {
 
 constexpr Pairs kPairs = [] {
   Pairs pairs;
-  // RGB among itself.
+  // Pairs of RGB layouts.
   const Formats rgb8 = {F::kBGRA, F::kARGB, F::kRGBA, F::kBGR4, F::kRGB3,
                         F::kBGR3, F::kR555, F::kR565, F::kR24P};
   pairs.one_way(rgb8, rgb8);
   pairs.both_ways({F::kR24P}, {F::kB32F});
   pairs.both_ways({F::kR30P}, {F::kAR10, F::kAB10, F::kDPX10});
   pairs.both_ways({F::kR48P}, {F::kB64A, F::kARGB64BE});
-  // Y'CbCr among itself.
+  // Pairs of Y'CbCr layouts.
   const Formats ycc_444 = {F::kVUYA, F::kAYUV, F::kI444};
   const Formats ycc_422 = {F::kUYVY, F::kYUY2, F::kYVYU, F::kVYUY, F::kI422};
   const Formats ycc_411 = {F::kY41P, F::kCLJR, F::k411P};
@@ -63,15 +63,15 @@ constexpr Pairs kPairs = [] {
   pairs.one_way({F::kY216}, {F::kY210});
   pairs.one_way({F::kP216}, {F::kP210});
   pairs.one_way({F::kP016}, {F::kP010});
-  // CIE XYZ among itself.
+  // Pairs of CIE XYZ layouts.
   pairs.both_ways({F::kXYZ8}, {F::kPXY8});
   pairs.both_ways({F::kXYZ12}, {F::kPXY12});
-  // Between RGB and Y'CbCr.
+  // Pairs between RGB and Y'CbCr.
   pairs.both_ways({F::kVUYA, F::kAYUV}, {F::kBGRA, F::kARGB});
   pairs.both_ways({F::kI444}, rgb8);
   pairs.both_ways({F::kI444}, {F::kB32F});
   pairs.both_ways({F::kX410}, {F::kDPX10});
-  // To CIE XYZ and from it.
+  // Pairs with CIE XYZ on one side.
   pairs.one_way({F::kXYZ8}, {F::kBGRA, F::kBGR3, F::kBGR4, F::kR24P});
   pairs.one_way({F::kPXY8}, {F::kBGRA, F::kARGB, F::kBGR4, F::kBGR3, F::kR555, F::kR565, F::kR24P, F::kB32F});
   pairs.one_way({F::kPXY10}, {F::kDPX10});
@@ -81,7 +81,7 @@ constexpr Pairs kPairs = [] {
   pairs.both_ways({F::kI444}, {F::kXYZ8});
   pairs.one_way({F::kVUYA}, {F::kXYZ8});
   pairs.both_ways({F::kVUYA, F::kAYUV, F::kI444, F::kY32F}, {F::kPXY8});
-  // One depth of each family with the same depth of others.
+  // Families with a layout for each depth: the layouts of one depth are converted directly.
   F grey = F::kGRAY, ycc422 = F::kI422, ycc444 = F::kI444, rgb = F::kR24P, xyz = F::kPXY8;
   pairs.both_ways({grey}, {ycc422});
   for (int depth = 9; depth <= 16; depth++) {
@@ -94,7 +94,7 @@ constexpr Pairs kPairs = [] {
 }();
 static_assert(kPairs.count() == 284);
 
-// Without a tail of its own, a row's tail takes the steps of the main part.
+// A row's tail takes the steps of the main part, unless it is given its own.
 void set_steps(Conversion& conversion, uint8_t main_pixels, std::initializer_list<ConversionStep> main,
                std::initializer_list<ConversionStep> tail = {}) {
   conversion.main_pixels = main_pixels;

@@ -120,7 +120,7 @@ void Planner::repack() {
   }
 }
 
-// To a planar layout of `model` if that is a direct way, else to one of the present model.
+// Converts to a planar layout of `model` if there is a direct way, else to one of the present model.
 void Planner::convert_to_planar(CscModel model) {
   PictureState after = current_;
   after.format = planar_format(current_, model);
@@ -141,7 +141,7 @@ void Planner::change_depth_and_range() {
 }
 
 void Planner::resample_chroma(bool enlarge) {
-  // Colours are computed from whole pixels.
+  // Colours can only be computed where each pixel has all components.
   const bool fully = enlarge && ((changes_standard_ && !has_full_chroma(source_)) ||
                                  (options_.square_chroma && !is_sampled_squarely(source_)));
   const auto resample = [&](StageKind kind, uint8_t ComponentState::*sampling) {
@@ -158,7 +158,7 @@ void Planner::resample_chroma(bool enlarge) {
   resample(StageKind::kChromaH, &ComponentState::h);
 }
 
-// Makes whole frames of the planes that no resampling has made into such on its way.
+// Deinterlaces the planes that were not resampled: vertical resampling does it on its way.
 void Planner::deinterlace() {
   for (uint32_t plane = 0; plane < kPlanes; plane++) {
     if (fields_[plane] == Fields::kTogether) continue;
@@ -175,7 +175,7 @@ void Planner::resize() {
       emit_for_plane(kind, plane, [&](PictureState& after) { after.components[plane].*size = wanted; });
     }
   };
-  // The way with fewer samples in between.
+  // The order is that with fewer samples in between.
   const bool vertical_first = target_.components[0].height < source_.components[0].height;
   if (vertical_first) scale(StageKind::kScaleV, &ComponentState::height);
   scale(StageKind::kScaleH, &ComponentState::width);
@@ -225,7 +225,7 @@ CscResult Planner::run() {
 
 }  // namespace
 
-// Only planar pictures are changed plane by plane, and so come to be without a format.
+// A picture has no format while its planes are changed one after the other; it is planar then.
 uint32_t PictureState::planes() const {
   return format != CscFormat::kNone ? csc_format_info(format).planes() : kPlanes;
 }

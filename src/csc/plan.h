@@ -8,11 +8,12 @@
 
 namespace h264out {
 
-inline constexpr uint32_t kPlanes = 3;  // at most
-// After so many rows of the picture, every sampling of chroma begins anew.
+inline constexpr uint32_t kPlanes = 3;  // the most that a picture has
+// Stripes of a picture begin at multiples of this: there every chroma plane begins a new row.
 inline constexpr int32_t kRowCycle = 4;
 
-// One component of a picture somewhere on its way; of a planar picture, the plane with this number.
+// One component of a picture at some point of its conversion. In planar pictures it is the plane with the
+// same number.
 struct ComponentState {
   uint32_t width = 0;  // of the picture, in pixels
   uint32_t height = 0;
@@ -46,17 +47,17 @@ PictureState state_of(const CscFrameDesc& frame);
 CscFormat planar_twin(CscFormat format);
 
 enum class StageKind : uint8_t {
-  // On all planes.
+  // These work on all planes.
   kConvert,         // from one layout to another; between semi-planar and planar ones, chroma alone
-  kChangeStandard,  // colours
-  // On one plane.
+  kChangeStandard,  // to another colour standard
+  // These work on one plane.
   kOffset,
   kSharpen,
-  kChromaV,  // other sampling; or the same, to filter fields
+  kChromaV,  // change the sampling; or keep it, and filter fields
   kChromaH,
-  kScaleV,  // other size
+  kScaleV,  // change the size
   kScaleH,
-  kChangeRange,  // and depth
+  kChangeRange,  // and the depth
   kSwapFields,
 };
 
@@ -71,7 +72,7 @@ enum class Fields : uint8_t {
 
 struct PlannedStage {
   StageKind kind;
-  uint8_t plane = 0;  // of the stages on one
+  uint8_t plane = 0;  // for stages that work on one
   Fields fields = Fields::kTogether;
   PictureState before;
   PictureState after;
@@ -79,7 +80,7 @@ struct PlannedStage {
 
 using Plan = std::pmr::vector<PlannedStage>;
 
-// Whether a conversion leaves luma out: between semi-planar layouts and their planar twins it passes by.
+// Whether a stage only converts chroma: luma is the same in a semi-planar layout and its planar twin.
 bool is_for_chroma_alone(const PlannedStage& planned);
 
 // Planes `first` to before `end`.
@@ -87,7 +88,7 @@ struct PlaneSpan {
   uint32_t first = 0;
   uint32_t end = 0;
 };
-// Those that a stage reads of the picture before it, or writes of the picture after it.
+// The planes that a stage reads of the picture before it, or writes of the picture after it.
 PlaneSpan planes_of(const PlannedStage& planned, const PictureState& picture);
 
 // The stages that turn `source` into `destination`, both valid and with complete colours. Planes that no

@@ -9,21 +9,21 @@
 
 namespace h264out {
 
-// A conversion that is planned once and can then be run for any frames of the same looks. Frames are valid
-// and their colours complete.
+// A conversion that is planned once and can then be run for any frames that differ in nothing but the
+// addresses of their planes. Frames are valid and their colours complete.
 class PlannedConversion {
  public:
   explicit PlannedConversion(std::pmr::memory_resource* memory) : memory_(memory), stripes_(memory) {}
   PlannedConversion(const PlannedConversion&) = delete;
   PlannedConversion& operator=(const PlannedConversion&) = delete;
 
-  // For as many threads as there are stripes. The tables that it uses must not be filled anew before its last
-  // run. Throws std::bad_alloc. After a failure there is no plan.
+  // Plans for as many threads as there are stripes. The tables that the conversion uses must not be filled
+  // anew before its last run. Throws std::bad_alloc. After a failure there is no plan.
   CscResult plan(const CscFrameDesc& destination, const CscFrameDesc& source, const CscOptions& options,
                  int32_t stripes, XyzTables& tables);
   void forget();
 
-  // The calling thread begins with the first stripe. A pool is needed for the others alone.
+  // The calling thread takes the first stripe. `pool` runs the others, and may be null if there are none.
   void run(const CscKernels& kernels, const CscFrameDesc& destination, const CscFrameDesc& source,
            SharedThreadPool* pool);
 

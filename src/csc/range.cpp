@@ -12,8 +12,8 @@ struct Rounding {
   uint16_t rounding;
 };
 
-// The gains between the usual ranges lie a little beside the true ratios. These roundings make up for it, so
-// that black, white and neutral chroma meet their codes. The first match counts.
+// In fixed point, the gains between the usual ranges differ a little from the true ratios. These roundings
+// make up for it, so that black, white and neutral chroma get their exact codes. The first match counts.
 constexpr Rounding kRoundings[] = {
     {220, 8, 108},      {225, 8, 62},       {149, 7, 60},       {131, 7, 63},       {146, 7, 58},
     {250, 8, 126},      {220, 7, 0},        {225, 7, 62},       {149, 6, 31},       {255, 7, 63},

@@ -5,7 +5,7 @@
 
 namespace h264out {
 
-// The way from the black, white and depth of one component state to those of another.
+// The factors that bring samples from the black, white and depth of one component state to those of another.
 RangeChange range_change(const ComponentState& before, const ComponentState& after);
 
 }  // namespace h264out

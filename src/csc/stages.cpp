@@ -59,7 +59,7 @@ class FilterColumns final : public Stage {
     const int32_t number = row_in_cycles(row);
     const int32_t top = number / cycle.phases * cycle.step + cycle.taps[number % cycle.phases].first;
     for (int32_t i = 0; i < kMostInputs; i++) {
-      // Beyond the picture its first and last rows go on.
+      // The first and the last row are repeated beyond the picture.
       const int32_t nearest = std::clamp(top + i, first_ / distance, last);
       rows[i] = {first_plane(), nearest * distance + parity};
     }
@@ -207,7 +207,7 @@ class Sharpen final : public Stage {
   const bool deep_;
 };
 
-// Copies a plane of any layout, if wished with rows 2k and 2k + 1 exchanged.
+// Copies a plane of any layout. With `swap_fields`, rows 2k and 2k + 1 change places.
 class CopyRows final : public Stage {
  public:
   CopyRows(std::span<const PlaneRef> planes, const PictureState& picture, uint32_t plane, bool swap_fields)
@@ -215,7 +215,8 @@ class CopyRows final : public Stage {
     const ComponentState& component = picture.components[plane];
     bytes_ = picture.row_bytes(plane);
     rows_ = static_cast<int32_t>(component.rows());
-    // Whoever reads a deep plane relies on its depth; a host may have left anything in the upper bits.
+    // Readers rely on samples that keep to the depth of their plane, but a host may have left anything in the
+    // upper bits of its words.
     const bool planar =
         picture.format == CscFormat::kNone || csc_format_info(picture.format).packing == CscPacking::kPlanar;
     if (planar && component.has_words()) largest_ = component.largest_code();

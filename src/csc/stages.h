@@ -58,7 +58,7 @@ class StageMaker {
 
   // `planes` are those that the stage reads. Both throw std::bad_alloc.
   Owned<Stage> make(const PlannedStage& planned, std::span<const PlaneRef> planes);
-  // For a plane that reaches the destination as it is.
+  // Makes the stage for a plane that reaches the destination as it is.
   Owned<Stage> make_copy(const PictureState& picture, PlaneRef plane);
 
  private:
@@ -66,7 +66,7 @@ class StageMaker {
   Owned<Stage> make_column_filter(const PlannedStage& planned, std::span<const PlaneRef> planes);
   Owned<Stage> make_row_filter(const PlannedStage& planned, std::span<const PlaneRef> planes);
 
-  // From a sample for every `from` pixels or rows to one for every `to`.
+  // Designs the filter from a sample for every `from` pixels or rows to one for every `to`.
   void design_resampling(FilterDesign& design, const PlannedStage& planned, uint32_t from, uint32_t to,
                          float CscSiting::*direction, FilterCurve curve) const;
 

@@ -14,7 +14,7 @@ template <class Pixel>
 FilterPlanes<Pixel> filter_planes(const EncPicture& picture) {
   const CodingParams& params = *picture.params;
   const Planes& planes = picture.recon->planes;
-  const bool chroma = params.seq.chroma_format_idc != 0;
+  const bool chroma = params.seq.chroma_format_idc != kChroma400;
   return {.first = {planes.plane<Pixel>(0), planes.plane<Pixel>(chroma ? 1 : 0),
                     planes.plane<Pixel>(chroma ? 2 : 0)},
           .stride = {params.luma.stride, chroma ? params.chroma.stride : 0},
@@ -25,7 +25,8 @@ FilterPlanes<Pixel> filter_planes(const EncPicture& picture) {
 template <class Pixel>
 void filter_rows(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
                  std::pmr::memory_resource* memory) {
-  // A macroblock takes less time than telling the next row of it, so a cell of the wavefront has several.
+  // Filtering a macroblock takes less time than waking the thread of the next row, so a cell of the wavefront
+  // has several of them.
   constexpr int32_t kCellColumns = 8;
   const CodingParams& params = *job.picture->params;
   const int unit = params.seq.mb_adaptive_frame_field_flag ? 2 : 1;
@@ -51,7 +52,7 @@ template <class Pixel>
 void pad(const EncPicture& picture) {
   const CodingParams& params = *picture.params;
   const int field = picture.is_field();
-  for (int c = 0; c < (params.seq.chroma_format_idc == 0 ? 1 : 3); ++c) {
+  for (int c = 0; c < (params.seq.chroma_format_idc == kChroma400 ? 1 : 3); ++c) {
     const PlaneGeometry& plane = c == 0 ? params.luma : params.chroma;
     const int rows = plane.margin << (params.seq.mb_adaptive_frame_field_flag);
     pad_plane(picture.recon->planes.plane<Pixel>(c), ptrdiff_t{plane.stride} << field, plane.aligned_width,

@@ -20,7 +20,7 @@ struct DeblockJob {
 };
 
 // Filters the picture as clause 8.7 asks (not at all with kFilterOff) and pads every plane. Rows run as a
-// wavefront on the pool; returns when all is done. Called from a pool task.
+// wavefront on the pool. It returns when all is done, and runs inside a task of the pool.
 void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
                  std::pmr::memory_resource* memory);
 

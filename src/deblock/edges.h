@@ -20,8 +20,9 @@ struct FilterPlanes {
   int bit_depth[2];
 };
 
-// Filters the edges that macroblocks own, in all planes: left to right, then top to bottom (clause 8.7). Rows
-// share it; it changes nothing but samples. Of `Records`, see BoundaryStrengths; besides,
+// Filters the edges that macroblocks own, in all planes: left to right, then top to bottom (clause 8.7).
+// Threads that filter different rows share one object, since it changes nothing but samples. `Records` has
+// the functions that BoundaryStrengths names, and one more:
 //   bool is_filtered(int32_t address) const;   whether the macroblock's slice has the filter on
 template <class Pixel, class Records>
 class EdgeFilter {
@@ -30,12 +31,12 @@ class EdgeFilter {
              std::span<const MbFilterInfo> filter, const Records& records, CpuLevel level,
              std::pmr::memory_resource* memory);
 
-  // The macroblocks with addresses from `begin` to before `end`.
+  // Filters the macroblocks with addresses from `begin` to before `end`.
   void filter(int32_t begin, int32_t end) const;
 
  private:
-  // Of a slice, for luma and for chroma, by QP - kLowestQp.
-  static constexpr int kLowestQp = -12, kQps = 52 - kLowestQp;
+  // The thresholds of a slice for luma and for chroma, by QP - kLowestQp: QPs of 10-bit samples begin at -12.
+  static constexpr int kLowestQp = -12, kQps = kMaxQp + 1 - kLowestQp;
   struct SliceLimits {
     EdgeLimits by_qp[2][kQps];
   };

@@ -8,9 +8,10 @@
 namespace h264out {
 namespace deblock {
 
-// Clause 8.7.2.2.
+// The thresholds of clause 8.7.2.2, by the mean QP of both sides of an edge.
 inline EdgeLimits edge_limits(int qp, const SliceInfo& slice, int bit_depth) {
-  const int a = std::clamp(qp + slice.alpha_offset, 0, 51), b = std::clamp(qp + slice.beta_offset, 0, 51);
+  const int a = std::clamp(qp + slice.alpha_offset, 0, kMaxQp);
+  const int b = std::clamp(qp + slice.beta_offset, 0, kMaxQp);
   const auto scaled = [&](int value) { return static_cast<int16_t>(value << (bit_depth - 8)); };
   const uint8_t* tc0 = h264::kDeblockTc0[a];
   return {.alpha = scaled(h264::kDeblockAlpha[a]),
@@ -19,17 +20,17 @@ inline EdgeLimits edge_limits(int qp, const SliceInfo& slice, int bit_depth) {
           .max = static_cast<int16_t>(scaled(256) - 1)};
 }
 
-// At low QPs the filter changes nothing.
+// False where the filter can change nothing: at low QPs alpha is 0.
 inline bool any_open(const EdgeLimits* const (&limits)[3]) {
   return (limits[0]->alpha | limits[1]->alpha | limits[2]->alpha) != 0;
 }
 
-// The rows of a macroblock are too many streams for the processor to foresee. Each macroblock asks for a
-// quarter of them, one cache line ahead.
+// The processor's own prefetcher cannot follow as many rows as a macroblock has. So each macroblock asks for
+// a quarter of them, one cache line ahead.
 template <class Pixel>
 [[gnu::always_inline]] inline void prefetch_ahead(const MbEdges<Pixel>& mb, int column) {
   constexpr int kAhead = 80;
-  const int rows = mb.chroma_format_idc == 1 ? 2 : 4;
+  const int rows = mb.chroma_format_idc == kChroma420 ? 2 : 4;
   for (int y = 0; y < 4; ++y) __builtin_prefetch(mb.first[0] + (column % 4 * 4 + y) * mb.step[0] + kAhead);
   const Pixel* chroma = mb.first[1 + column / 4 % 2] + column % 4 * rows * mb.step[1] + kAhead;
   for (int y = 0; y < rows; ++y) __builtin_prefetch(chroma + y * mb.step[1]);
@@ -62,8 +63,8 @@ inline MbEdges<Pixel> EdgeFilter<Pixel, Records>::locate(int32_t address) const 
   const MbFilterInfo& place = filter_[static_cast<size_t>(address)];
   const int format = origin_.chroma_format_idc, field = (records_.flags(address) & kMbField) != 0;
   // Positions are in lines of the frame; the bottom field of a pair begins one further down in every plane.
-  const int chroma_y = format == 1 ? (place.y & ~1) / 2 + (place.y & 1) : place.y;
-  const ptrdiff_t chroma = chroma_y * origin_.step[1] + (format == 3 ? place.x : place.x / 2);
+  const int chroma_y = format == kChroma420 ? (place.y & ~1) / 2 + (place.y & 1) : place.y;
+  const ptrdiff_t chroma = chroma_y * origin_.step[1] + (format == kChroma444 ? place.x : place.x / 2);
   MbEdges<Pixel> mb;
   mb.first[0] = origin_.first[0] + place.y * origin_.step[0] + place.x;
   mb.first[1] = origin_.first[1] + chroma;
@@ -74,7 +75,7 @@ inline MbEdges<Pixel> EdgeFilter<Pixel, Records>::locate(int32_t address) const 
   return mb;
 }
 
-// Of an edge between a macroblock and another one, or itself.
+// Sets the thresholds of the edge between a macroblock and `other`. For edges inside, both are the same.
 template <class Pixel, class Records>
 inline void EdgeFilter<Pixel, Records>::set_limits(const EdgeLimits* (&limits)[3], int32_t address,
                                                    int32_t other) const {

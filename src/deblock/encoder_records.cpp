@@ -7,13 +7,14 @@
 namespace h264out {
 namespace {
 
-// Blocks along the left and the top edge of quadrants, by a mask of these.
+// The 4x4 blocks along one edge of the quadrants in a mask. `along_first` holds those of the first quadrant.
 constexpr uint16_t along_quadrants(uint32_t quadrants, uint32_t along_first) {
   return static_cast<uint16_t>(
       along_first * ((quadrants & 1) | (quadrants & 2) << 1 | (quadrants & 4) << 6 | (quadrants & 8) << 7));
 }
 
-// Four values by quadrant: of those to the left of the quadrants of `own`, and of those above them.
+// Registers have a value for each quadrant of a macroblock. These return, for each quadrant of `own`, the
+// value of the quadrant to its left, or above it; for two of them it is in the neighbouring macroblock.
 __m128i left_of(__m128i own, __m128i left) {
   return _mm_or_si128(_mm_slli_epi64(own, 32), _mm_srli_epi64(left, 32));
 }
@@ -81,7 +82,8 @@ inline EncoderRecords::Motion EncoderRecords::motion_of(int32_t address) const {
 
 inline void EncoderRecords::compare_motion(int32_t address, int32_t left, int32_t upper,
                                            uint32_t (&moved)[2]) const {
-  // Less than a sample, in lines of the frame.
+  // Vectors agree where they differ by less than a sample of the frame; lines of a field are two samples
+  // apart.
   const __m128i tolerance = _mm_set1_epi32((flags(address) & kMbField) != 0 ? 3 | 1 << 16 : 3 | 3 << 16);
   const Motion motion = motion_of(address);
   moved[kVerticalEdges] =

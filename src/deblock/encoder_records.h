@@ -4,7 +4,8 @@
 
 namespace h264out {
 
-// The macroblocks of a picture as the encoder keeps them, for the loop filter: a vector for each quadrant.
+// Shows the loop filter the macroblocks of a picture as the encoder keeps them, with a vector for each
+// quadrant.
 class EncoderRecords {
  public:
   explicit EncoderRecords(const DeblockJob& job);
@@ -29,7 +30,7 @@ class EncoderRecords {
   const int32_t width_;
   const bool mbaff_;
   const bool across_slices_;
-  // Tell reference pictures apart, by list set, list and 1 + index; 0: the list is not used.
+  // Numbers that tell reference pictures apart, by list set, list and 1 + index; 0: the list is not used.
   uint16_t picture_ids_[3][2][1 + kMaxRefs] = {};
 };
 

@@ -9,21 +9,22 @@ namespace h264out {
 
 enum EdgeDirection : uint8_t { kVerticalEdges, kHorizontalEdges };
 
-// What the bits of EdgeStrengths stand for.
+// Says what the bits of EdgeStrengths stand for.
 enum class EdgeBits : uint8_t {
   left_of_blocks,  // bit block_index(): the left edge of a 4x4 luma block
   top_of_blocks,   // its top edge
-  // Only the left edge of the macroblock, beside a pair of the other kind (MBAFF). Bit i: luma line i.
+  // These are for the left edge of a macroblock where one of two neighbouring MBAFF pairs is coded as fields
+  // and the other one as frames. Bit i stands for luma line i.
   lines_beside_frames,
   lines_beside_fields,  // lines of 4:2:0 chroma go with luma lines of their parity
 };
 
 // Boundary strengths of the four edges that a macroblock has in one direction.
 struct EdgeStrengths {
-  uint16_t filtered;  // above 0
-  uint16_t raised;    // above 1
-  // The raised strength on the macroblock's outer edge (2 to 4), and inside (2 or 3). An edge of strength 4
-  // has no other.
+  uint16_t filtered;  // where the strength is above 0
+  uint16_t raised;    // where it is above 1
+  // The raised strength on the macroblock's outer edge (2 to 4), and inside (2 or 3). An edge with strength 4
+  // has it along its whole length.
   uint8_t strength[2];
   EdgeBits bits;
   bool transform_8x8;  // luma has no edges 1 and 3
@@ -38,7 +39,7 @@ struct EdgeLimits {
 
 template <class Pixel>
 struct MbEdges {
-  Pixel* first[3];    // sample of the macroblock in each plane
+  Pixel* first[3];    // the macroblock's first sample in each plane
   ptrdiff_t step[2];  // from line to line, in luma and in chroma
   int chroma_format_idc;
   const EdgeLimits* limits[2][3];  // of the outer edge and of those inside, by plane

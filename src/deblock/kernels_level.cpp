@@ -1,9 +1,10 @@
 #include "deblock/kernels.h"
 
+#include "h264/chroma_format.h"
 #include "pixel/vec.h"
 
-// A lane is a line across the edge: sixteen of luma, or eight of Cb and eight of Cr. What a filter leaves
-// alone is stored as it was.
+// Each vector lane is one line across the edge: sixteen of luma, or eight of Cb and eight of Cr. Samples that
+// a filter does not change are stored as they were.
 
 namespace h264out::H264OUT_LEVEL {
 namespace {
@@ -105,7 +106,8 @@ class Edge {
     return masked(filtered_, masked(is_less(abs(q[-1] - q[0]), alpha()), is_less(slope, beta())));
   }
 
-  // Named as for the side of p, whose samples lie kAway apart.
+  // Filters one side of the edge. The names are those of the side of p; kAway leads from one of its samples
+  // to the next one away from the edge.
   template <int kAway>
   H264OUT_INLINE void filter_strong_side(I16* p, const I16& q0, const I16& q1, const I16& on,
                                          const I16& close) const {
@@ -135,7 +137,7 @@ inline I16 chroma_line_bits(const EdgeStrengths& strengths, int length) {
   return load<8>(length == 8 ? line_bits(strengths).of_eight : line_bits(strengths).of_sixteen, 0);
 }
 
-// --- Vertical edges: columns are turned into lanes eight at a time, once for all edges that need them.
+// --- Vertical edges. Eight columns at a time are turned into lanes, once for all edges that need them.
 
 // Bit e: vertical edge e has a line to filter.
 inline uint32_t vertical_edges(const EdgeStrengths& strengths) {
@@ -177,8 +179,9 @@ H264OUT_INLINE void luma_vertical(const MbEdges<Pixel>& mb, const EdgeStrengths&
 template <class Pixel>
 H264OUT_INLINE void chroma_vertical(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths,
                                     uint32_t edges) {
-  const int width = mb.chroma_format_idc == 3 ? 16 : 8, height = mb.chroma_format_idc == 1 ? 8 : 16;
-  const int next = width == 8 ? 2 : 1;  // luma edge of the next chroma edge
+  const int width = mb.chroma_format_idc == kChroma444 ? 16 : 8;
+  const int height = mb.chroma_format_idc == kChroma420 ? 8 : 16;
+  const int next = width == 8 ? 2 : 1;  // luma edges from one chroma edge to the next
   const I16 bits = chroma_line_bits(strengths, height);
   const ptrdiff_t step = mb.step[1], cr = mb.first[2] - mb.first[1];
   for (int e = 0; e < 4; e += 2 * next) {
@@ -199,7 +202,7 @@ template <class Pixel>
 void filter_vertical(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths) {
   const uint32_t edges = vertical_edges(strengths);
   luma_vertical(mb, strengths, strengths.transform_8x8 ? edges & 0b0101 : edges);
-  if (mb.chroma_format_idc != 0) chroma_vertical(mb, strengths, edges);
+  if (mb.chroma_format_idc != kChroma400) chroma_vertical(mb, strengths, edges);
 }
 
 // --- Horizontal edges
@@ -231,7 +234,7 @@ H264OUT_INLINE void luma_horizontal(const MbEdges<Pixel>& mb, const EdgeStrength
 
 template <class Pixel>
 H264OUT_INLINE void chroma_horizontal(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths) {
-  const int width = mb.chroma_format_idc == 3 ? 16 : 8, halved = mb.chroma_format_idc == 1;
+  const int width = mb.chroma_format_idc == kChroma444 ? 16 : 8, halved = mb.chroma_format_idc == kChroma420;
   const I16 bits = chroma_line_bits(strengths, width);
   const ptrdiff_t step = mb.step[1], cr = mb.first[2] - mb.first[1];
   for (uint32_t rest = strengths.filtered & (halved ? 0x0f0f : 0xffff); rest != 0;) {
@@ -247,7 +250,7 @@ H264OUT_INLINE void chroma_horizontal(const MbEdges<Pixel>& mb, const EdgeStreng
 template <class Pixel>
 void filter_horizontal(const MbEdges<Pixel>& mb, const EdgeStrengths& strengths) {
   luma_horizontal(mb, strengths);
-  if (mb.chroma_format_idc != 0) chroma_horizontal(mb, strengths);
+  if (mb.chroma_format_idc != kChroma400) chroma_horizontal(mb, strengths);
 }
 
 }  // namespace

@@ -45,7 +45,8 @@ void BoundaryStrengths<Records>::find_pair_neighbours(int32_t address, MbStrengt
   }
 }
 
-// Inside an inter macroblock, and on its outer edges as if the neighbours were inter macroblocks too.
+// Derives the strengths inside an inter macroblock, and those of its outer edges as if the neighbours were
+// inter macroblocks, too.
 template <class Records>
 inline void BoundaryStrengths<Records>::derive_inter(int32_t address, MbStrengths& s) const {
   const int32_t left = s.neighbour[kVerticalEdges], upper = s.neighbour[kHorizontalEdges];
@@ -60,7 +61,8 @@ inline void BoundaryStrengths<Records>::derive_inter(int32_t address, MbStrength
   }
 }
 
-// The lines of the left edge that lie against one macroblock of a pair of the other kind.
+// The strengths of those lines of the left edge that lie against one macroblock of a pair, where one of both
+// pairs is coded as fields and the other one as frames.
 template <class Records>
 EdgeStrengths BoundaryStrengths<Records>::left_part(int32_t address, int32_t pair, int part) const {
   const bool field = is(address, kMbField), intra = is(address, kMbIntra) || is(pair + part, kMbIntra);
@@ -79,7 +81,7 @@ EdgeStrengths BoundaryStrengths<Records>::left_part(int32_t address, int32_t pai
           .transform_8x8 = false};
 }
 
-// The top edge of a frame macroblock against one field of the pair above it.
+// The strengths of the top edge of a frame macroblock against one field of the pair above it.
 template <class Records>
 EdgeStrengths BoundaryStrengths<Records>::top_part(int32_t address, int32_t above) const {
   constexpr uint16_t kEdge = kOuterBlocks[kHorizontalEdges];

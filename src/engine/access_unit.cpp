@@ -15,7 +15,7 @@ int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateContro
 
   committed.ResetPictureStats(job.qp);
   uint64_t bins = 0, qp_sum = 0;
-  picture.min_mb_qp = 51;
+  picture.min_mb_qp = kMaxQp;
   picture.max_mb_qp = 0;
   picture.largest_slice_bits = 0;
   for (const auto& slice : job.slices) {

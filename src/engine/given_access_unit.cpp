@@ -127,7 +127,7 @@ bool needs_parameter_sets(const EncPicture& picture) {
   return picture.is(kPicNewParameterSets) || video_type_has(settings.VideoType, kTypeXavcIntraCbg) ||
          video_type_has(settings.VideoType, kTypeXavcIntraVbr) ||
          (video_type_has(settings.VideoType, kTypeRp2027Intra) && settings.WriteSPS != 0 &&
-          settings.WritePPS != 0);
+          settings.WritePPS != kPpsWithIdr);
 }
 
 // Writes the stream's parameter sets, each in an area of fixed size as the formats have them. Returns where

@@ -35,8 +35,8 @@ ParameterSets sets_of(const CodingParams& params, std::pmr::memory_resource* mem
 // Returns the columns and rows of macroblocks, and the samples that are cropped at each side.
 std::array<int32_t, 6> size_of(const SeqParams& seq) {
   const int32_t field_lines = seq.frame_mbs_only_flag ? 1 : 2;
-  const int32_t unit_x = seq.chroma_format_idc == 1 || seq.chroma_format_idc == 2 ? 2 : 1;
-  const int32_t unit_y = (seq.chroma_format_idc == 1 ? 2 : 1) * field_lines;
+  const int32_t unit_x = seq.chroma_format_idc == kChroma420 || seq.chroma_format_idc == kChroma422 ? 2 : 1;
+  const int32_t unit_y = (seq.chroma_format_idc == kChroma420 ? 2 : 1) * field_lines;
   return {seq.pic_width_in_mbs_minus1 + 1,     (seq.pic_height_in_map_units_minus1 + 1) * field_lines,
           unit_x * seq.frame_crop_left_offset, unit_x * seq.frame_crop_right_offset,
           unit_y * seq.frame_crop_top_offset,  unit_y * seq.frame_crop_bottom_offset};

@@ -120,7 +120,7 @@ void PictureReporter::measure_quality(const EncPicture& picture) {
   const CodingParams& params = *picture.params;
   const int luma_depth = params.settings.BitDepthLuma, chroma_depth = params.settings.BitDepthChroma;
   PlaneErrors planes[3], all, all_of_run;
-  for (int c = 0; c < (params.seq.chroma_format_idc == 0 ? 1 : 3); ++c) {
+  for (int c = 0; c < (params.seq.chroma_format_idc == kChroma400 ? 1 : 3); ++c) {
     planes[c] = measure_plane(picture, c, level_);
     run_[c] += planes[c];
     all += planes[c];

@@ -25,7 +25,7 @@ Recoder::Setup recoder_setup(const TransrateEntry::Setup& setup) {
 // stream crops.
 RecodedPicture recoded_picture(const Recoder::Shown& shown, PictureType type) {
   const SeqParams& seq = *shown.seq;
-  const bool is_420 = seq.chroma_format_idc == 1;
+  const bool is_420 = seq.chroma_format_idc == kChroma420;
   const int32_t field_lines = seq.frame_mbs_only_flag ? 1 : 2;
   const int32_t unit_y = (is_420 ? 2 : 1) * field_lines;
   const int32_t left = 2 * seq.frame_crop_left_offset, top = unit_y * seq.frame_crop_top_offset;

@@ -1,7 +1,7 @@
 #include "h264/cabac_tables.h"
 
 namespace h264out::h264 {
-// Tables keep the lines that they are read by.
+// clang-format would wrap these tables anew, and their rows would be harder to check against the standard.
 // clang-format off
 
 const CabacInit kCabacInit[4][1024] = {

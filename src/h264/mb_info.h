@@ -2,7 +2,8 @@
 
 #include <cstdint>
 
-// What is kept of every macroblock of a picture, cut by its readers. Each array has one writer at a time:
+// What is kept of every macroblock of a picture, in one array for each group of readers. Each array has one
+// writer at a time:
 //   MbInfo       written by slice/ while the picture is analysed, read by the entropy writers (and, from the
 //                neighbours, by trial coding and prediction);
 //   MbMotion     written by slice/ into the reconstructed picture, read by the loop filter, by neighbours and
@@ -38,7 +39,7 @@ constexpr bool same_slice(uint32_t flags_a, uint32_t flags_b) {
 
 enum PartShape : uint8_t { kPart16x16, kPart16x8, kPart8x16, kPart8x8 };
 
-// Quarter luma samples.
+// A vector in quarter luma samples.
 struct MotionVector {
   int16_t x, y;
   friend constexpr bool operator==(MotionVector, MotionVector) = default;
@@ -59,7 +60,8 @@ struct MbInfo {
   int8_t ref_idx[2][4];      // by list and 8x8 quadrant; -1: the list is not used
   MotionVector mvd[2][4];    // vector minus prediction; 0 where no difference is sent
 
-  // By block_index(). Where the macroblock is not I_NxN both are 2 (DC).
+  // The mode of each 4x4 block, and the one that a decoder expects, by block_index(). Both are 2 (DC) unless
+  // the macroblock is I_NxN.
   uint8_t intra_mode[16];
   uint8_t intra_mode_pred[16];
 
@@ -109,26 +111,25 @@ struct MbMotion {
 struct MbFilterInfo {
   int8_t qp;  // luma QP as a decoder derives it: the predicted one where none is sent, 0 for I_PCM
   int8_t qp_cb, qp_cr;
-  // Reference lists of its indices: 0 frame, 1 field (top of a pair), 2 bottom field of a pair.
+  // The set of reference lists that ref_idx counts in: 0 in frame macroblocks, 1 in field macroblocks, but 2
+  // in the bottom one of an MBAFF pair.
   uint8_t list_set;
   uint16_t x, y;  // first luma sample in the frame; a field macroblock steps two lines a row
 };
 
 struct MbSearchHint {
   MotionVector mv16x16[2];  // what its 16x16 inter decisions have found for each list
-  uint32_t best_pred_cost;  // of its inter predictions, as a sum of absolute differences
+  uint32_t best_pred_cost;  // the lowest of its inter predictions, as a sum of absolute differences
 };
 
 // The coefficient stream of a slice: 16-bit levels in coding order, from the analysis of a macroblock to its
 // entropy coding. A skipped macroblock writes nothing; I_PCM its 256 luma samples, then Cb, then Cr. Every
 // other macroblock writes its blocks with levels (coded_bits), each in scan order from its first level to the
 // last that is not zero:
-//   luma  I_16x16: the DC block (16), then AC blocks (15 from scan position 1); 4x4 blocks (16); 8x8 blocks
-//   (64),
-//         which CAVLC takes as four interleaved 4x4 parts (16 each);
-//   then  Cb DC, Cr DC, the AC blocks of Cb, those of Cr (15 each). The DC block of 4:2:2 stands in the order
-//   in
-//         which it is sent.
+// - luma: in I_16x16 the DC block (16 levels), then AC blocks (15, from scan position 1); in others 4x4
+//   blocks (16), or 8x8 blocks (64), which CAVLC takes as four interleaved 4x4 parts (16 each);
+// - chroma: Cb DC, Cr DC, the AC blocks of Cb, those of Cr (15 each). The DC block of 4:2:2 stands in the
+//   order in which it is sent.
 // Blocks follow one another as the syntax has them (6.4.3). Readers know a block's end from its number of
 // levels. A macroblock takes at most kMbCoeffs levels, or kMbCoeffs444 in 4:4:4.
 inline constexpr int kMbCoeffs = 512;

@@ -1,7 +1,7 @@
 #include "h264/scans.h"
 
 namespace h264out::h264 {
-// Tables keep the lines that they are read by.
+// clang-format would wrap these tables anew, and their rows would be harder to check against the standard.
 // clang-format off
 
 const uint8_t kScan4x4[2][16] = {

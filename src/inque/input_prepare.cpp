@@ -19,21 +19,21 @@ uint32_t converter_code(int32_t value, std::initializer_list<std::pair<int32_t, 
 
 CscColour coded_colour(const VuiParams& vui) {
   CscColour colour;
-  colour.primaries = converter_code(vui.colour_primaries, {{4, CSC_PRIMARIES_BT470M},
-                                                           {5, CSC_PRIMARIES_BT470BG},
-                                                           {6, CSC_PRIMARIES_SMPTE170M},
-                                                           {7, CSC_PRIMARIES_SMPTE170M},
-                                                           {9, CSC_PRIMARIES_BT2020}});
-  colour.transfer = converter_code(vui.transfer_characteristics, {{4, CSC_TRANSFER_BT470M},
-                                                                  {5, CSC_TRANSFER_BT470BG},
-                                                                  {7, CSC_TRANSFER_SMPTE240M},
-                                                                  {8, CSC_TRANSFER_LINEAR},
-                                                                  {14, CSC_TRANSFER_BT2020}});
-  colour.matrix = converter_code(vui.matrix_coefficients, {{4, CSC_MATRIX_FCC},
-                                                           {5, CSC_MATRIX_BT601},
-                                                           {6, CSC_MATRIX_BT601},
-                                                           {7, CSC_MATRIX_SMPTE240M},
-                                                           {9, CSC_MATRIX_BT2020}});
+  colour.primaries = converter_code(vui.colour_primaries, {{kColourBt470M, CSC_PRIMARIES_BT470M},
+                                                           {kColourBt470BG, CSC_PRIMARIES_BT470BG},
+                                                           {kColourSmpte170M, CSC_PRIMARIES_SMPTE170M},
+                                                           {kColourSmpte240M, CSC_PRIMARIES_SMPTE170M},
+                                                           {kColourBt2020, CSC_PRIMARIES_BT2020}});
+  colour.transfer = converter_code(vui.transfer_characteristics, {{kColourBt470M, CSC_TRANSFER_BT470M},
+                                                                  {kColourBt470BG, CSC_TRANSFER_BT470BG},
+                                                                  {kColourSmpte240M, CSC_TRANSFER_SMPTE240M},
+                                                                  {kTransferLinear, CSC_TRANSFER_LINEAR},
+                                                                  {kTransferBt2020, CSC_TRANSFER_BT2020}});
+  colour.matrix = converter_code(vui.matrix_coefficients, {{kColourBt470M, CSC_MATRIX_FCC},
+                                                           {kColourBt470BG, CSC_MATRIX_BT601},
+                                                           {kColourSmpte170M, CSC_MATRIX_BT601},
+                                                           {kColourSmpte240M, CSC_MATRIX_SMPTE240M},
+                                                           {kColourBt2020, CSC_MATRIX_BT2020}});
   return colour;
 }
 
@@ -43,7 +43,7 @@ int32_t bit_depth(const SeqParams& seq) {
 
 CscFormat coding_format(const SeqParams& seq) {
   static constexpr CscFormat kGrey[] = {CscFormat::kGRAY, CscFormat::kY09, CscFormat::kY10};
-  if (seq.chroma_format_idc == 0) return kGrey[bit_depth(seq) - 8];
+  if (seq.chroma_format_idc == kChroma400) return kGrey[bit_depth(seq) - 8];
   return csc_coding_format(static_cast<uint32_t>(seq.chroma_format_idc),
                            static_cast<uint32_t>(bit_depth(seq)));
 }
@@ -127,8 +127,10 @@ CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& f
   const int32_t range = range_conversion_;
   const bool full_by_code = csc_find_fourcc(request.frame.fourcc)->full_range_input;
   const SeqParams& seq = params_.seq;
-  set_ranges(from, range == kFullToLimited || range == kKeepFull || (range == kRangeByFormat && full_by_code),
-             to, range == kLimitedToFull || range == kKeepFull,
+  set_ranges(from,
+             range == H264OUT_RANGE_FULL_TO_LIMITED || range == H264OUT_RANGE_KEEP_FULL ||
+                 (range == H264OUT_RANGE_BY_FORMAT && full_by_code),
+             to, range == H264OUT_RANGE_LIMITED_TO_FULL || range == H264OUT_RANGE_KEEP_FULL,
              seq.bit_depth_luma_minus8 != seq.bit_depth_chroma_minus8);
   if (const CscResult result = csc_convert(*context_, to, from, options_); result != CscResult::kOk)
     return result;
@@ -138,7 +140,7 @@ CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& f
     return CscResult::kOk;
   }
   reduce_depth(frame.planes.plane<uint16_t>(0), params_.luma, bit_depth(seq) - 8 - seq.bit_depth_luma_minus8);
-  for (int c = 1; c < 3 && seq.chroma_format_idc != 0; ++c)
+  for (int c = 1; c < 3 && seq.chroma_format_idc != kChroma400; ++c)
     reduce_depth(frame.planes.plane<uint16_t>(c), params_.chroma,
                  bit_depth(seq) - 8 - seq.bit_depth_chroma_minus8);
   pad<uint16_t>(frame.planes, params_);

@@ -52,7 +52,7 @@ CDPBQueue::Buffer::Buffer(const CodingParams& params, int number, std::pmr::memo
     : planes{AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory),
              AlignedVector<uint8_t>(memory)},
       motion(static_cast<size_t>(params.mb_map.area), memory) {
-  const bool has_chroma = params.seq.chroma_format_idc != 0;
+  const bool has_chroma = params.seq.chroma_format_idc != kChroma400;
   planes[0].resize(static_cast<size_t>(params.luma.alloc_size) * sample_size(params));
   for (int c = 1; c < 3 && has_chroma; ++c)
     planes[c].resize(static_cast<size_t>(params.chroma.alloc_size) * sample_size(params));
@@ -173,9 +173,9 @@ void CDPBQueue::build_lists(EncPicture& picture) {
   // Weights are only used if both the parameter set, which has been sent, and the present coding tools ask
   // for them.
   const InternalSettings& tools = picture.params->settings;
-  const bool weighted = picture.type == kPictureP
-                            ? picture.pps->weighted_pred_flag && tools.WeightedPred != 0
-                            : picture.pps->weighted_bipred_idc == 1 && tools.WeightedBiPred != 0;
+  const bool weighted = picture.type == kPictureP ? picture.pps->weighted_pred_flag && tools.WeightedPred != 0
+                                                  : picture.pps->weighted_bipred_idc == kExplicitWeights &&
+                                                        tools.WeightedBiPred != 0;
   if (!weighted) return;
   const bool fade = picture.source->type_request == kRequestWeighted;
   if (fade) weights_.measure(picture.source_planes, *params_, field, picture.source_stats);
@@ -236,7 +236,7 @@ void CDPBQueue::unmark(const EncPicture& picture) {
   if (!picture.adaptive_marking) return;
   const std::pmr::vector<DpbPicture*> references = references_;
   for (const RefMarking& marking : picture.marking) {
-    if (marking.operation == 0) return;
+    if (marking.operation == kEndOfMarking) return;
     for (DpbPicture* frame : references) {
       if (frame == picture.recon->frame || frame->idr_pic_id != picture.idr_pic_id) continue;
       if (!picture.is_field()) {

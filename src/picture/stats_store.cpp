@@ -12,7 +12,7 @@ constexpr uint8_t kHeader[8] = {'A', 'V', 'C', 'S', 7, 0, sizeof(RcStatsRecord),
 // Returns false for a record that would make a plan fail: it divides by durations, and uses types as indexes.
 bool is_plausible(const RcStatsRecord& record) {
   constexpr uint32_t kMostBits = 1 << 30, kMostMbs = 1 << 20;
-  return record.type >= kPictureI && record.type <= kPictureBRef && record.qp >= 0 && record.qp <= 51 &&
+  return record.type >= kPictureI && record.type <= kPictureBRef && record.qp >= 0 && record.qp <= kMaxQp &&
          record.duration > 0 && record.duration <= 6 &&
          std::max({record.residual_bits, record.header_bits, record.other_bits}) <= kMostBits &&
          std::max({record.intra_mbs, record.coded_mbs, record.empty_mbs}) <= kMostMbs;

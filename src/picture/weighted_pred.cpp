@@ -36,7 +36,7 @@ void WeightEstimator::measure(const Planes& planes, const CodingParams& params, 
                               PlaneStats stats[3]) const {
   const PixelKernels<Pixel>& kernels = pixel_kernels<Pixel>(level_);
   stats[0] = plane_stats(kernels, planes.plane<Pixel>(0), params.luma, field, 4);
-  for (int c = 1; c < 3 && params.seq.chroma_format_idc != 0; ++c)
+  for (int c = 1; c < 3 && params.seq.chroma_format_idc != kChroma400; ++c)
     stats[c] = plane_stats(kernels, planes.plane<Pixel>(c), params.chroma, field, 2);
 }
 
@@ -60,7 +60,8 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
     const int shift = params.seq.bit_depth_chroma_minus8;
     const PlaneStats &now = picture.source_stats[c + 1], &then = reference.stats[c + 1];
     const bool grey = std::abs(now.mean - (128 << shift)) <= now.deviation;
-    const bool tinted = fade && params.seq.chroma_format_idc != 0 && (has_wide_samples(params) || !grey);
+    const bool tinted =
+        fade && params.seq.chroma_format_idc != kChroma400 && (has_wide_samples(params) || !grey);
     const int32_t offset = tinted ? coded_offset(now.mean - then.mean, shift) : 0;
     weights.chroma_weight[c][list][index] = 1;
     weights.chroma_offset[c][list][index] = static_cast<int16_t>(offset);

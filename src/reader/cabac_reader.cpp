@@ -4,7 +4,8 @@
 
 namespace h264out {
 
-// Table 9-36 and the prefixes and suffixes of Table 9-37, as the value that the slice's own table has.
+// Reads mb_type (Table 9-36, and the prefixes and suffixes of Table 9-37). The result is its value in the
+// table of the slice type.
 int CabacReader::mb_type(const MbContext& c) {
   CabacDecoder& d = decoder_;
   if (c.slice.type == kSliceI)
@@ -31,7 +32,7 @@ int CabacReader::mb_type(const MbContext& c) {
   }
 }
 
-// 0 to 23: I_16x16; 24: I_PCM.
+// Returns the number of an I_16x16 type, 0 to 23, or 24 for I_PCM.
 int CabacReader::intra_type(const cabac::IntraTypeContexts& contexts) {
   CabacDecoder& d = decoder_;
   if (d.terminate()) return 24;
@@ -41,7 +42,7 @@ int CabacReader::intra_type(const cabac::IntraTypeContexts& contexts) {
   return type + d.decision(contexts.mode[1]);
 }
 
-// Tables 9-37 and 9-38
+// Reads sub_mb_type (Tables 9-37 and 9-38).
 int CabacReader::sub_mb_type(const MbContext& c) {
   CabacDecoder& d = decoder_;
   if (c.slice.type == kSliceP) return d.decision(21) ? 0 : !d.decision(22) ? 1 : d.decision(23) ? 2 : 3;
@@ -108,7 +109,7 @@ int CabacReader::mvd_component(int component, int neighbours) {
   return decoder_.bypass() ? -size : size;
 }
 
-// The suffix of UEGk (clause 9.3.2.3). Codes that no element has come out as a large value.
+// Reads the suffix of UEGk (clause 9.3.2.3). For codes that no element has, the result is a large value.
 int CabacReader::exp_golomb(CabacDecoder& decoder, int k) {
   constexpr int kLargest = 20;
   int value = 0;

@@ -10,7 +10,7 @@
 
 namespace h264out {
 
-// The arithmetic decoder of clause 9.3.3.2. Behind the end of its bytes it reads zeros.
+// The arithmetic decoder of clause 9.3.3.2. Beyond the end of its bytes it reads zeros.
 class CabacDecoder {
  public:
   explicit CabacDecoder(uint8_t* contexts) : contexts_(contexts) {}
@@ -56,7 +56,7 @@ class CabacDecoder {
     return false;
   }
 
-  // In bits, from the start.
+  // How many bits it has read since start().
   int64_t position() const { return 8 * (next_ - begin_ + beyond_end_) - below_; }
   bool failed() const { return position() > 8 * (end_ - begin_); }
   // The bytes behind the one that holds the last bit read.
@@ -91,7 +91,7 @@ class CabacDecoder {
 
   uint64_t value_ = 0;  // codIOffset, with the next bits below it
   uint32_t range_ = 0;
-  int32_t below_ = 0;  // how many
+  int32_t below_ = 0;  // the number of those bits
   uint8_t* contexts_;
   const uint8_t* next_ = nullptr;
   const uint8_t* end_ = nullptr;
@@ -105,7 +105,7 @@ class CabacReader {
  public:
   static constexpr bool kWhole8x8Blocks = true;
 
-  // The bytes of slice_data(), from cabac_alignment_one_bit's end.
+  // `bytes` are those of slice_data() behind the last cabac_alignment_one_bit.
   CabacReader(const SliceSyntax& slice, std::span<const uint8_t> bytes)
       : contexts_(cabac_init_contexts(slice.type == kSliceI, slice.qp, slice.cabac_init_idc)),
         decoder_(contexts_.data()) {
@@ -125,7 +125,7 @@ class CabacReader {
   bool transform_size_8x8_flag(const MbContext& c) {
     return decoder_.decision(cabac::transform_size_8x8_flag(c));
   }
-  int rem_intra_pred_mode();  // -1: the predicted mode
+  int rem_intra_pred_mode();  // -1 for the predicted mode
   int intra_chroma_pred_mode(const MbContext& c);
   void coded_block_pattern(const MbContext& c, MbInfo& mb);
   int qp_delta(int delta_before);

@@ -10,7 +10,7 @@
 namespace h264out {
 namespace {
 
-// Decodes codes of up to 16 bits that have few bits behind their first 1.
+// Decodes variable-length codes of up to 16 bits that have few bits after their first 1.
 class CodeTable {
  public:
   struct Entry {
@@ -20,7 +20,7 @@ class CodeTable {
   void add(h264::VlcCode code, int value) {
     if (code.length == 0) return;
     const Entry entry = {static_cast<uint8_t>(value), static_cast<uint8_t>(code.length)};
-    if (code.bits == 0) {  // whatever follows
+    if (code.bits == 0) {  // a code of zeros only is complete, whatever follows it
       for (int zeros = code.length; zeros <= 16; ++zeros) entries_[zeros].fill(entry);
       return;
     }
@@ -94,7 +94,7 @@ int CavlcReader::dc_block(const MbContext& c, BlockKind kind, int, int size, con
   return coded_block(kind == kChromaDcBlock ? of_chroma : token_class(c, 0), size, scan, levels);
 }
 
-// By nC (clause 9.2.1).
+// The CoeffTokenClass that follows from nC (clause 9.2.1).
 int CavlcReader::token_class(const MbContext& c, int block) const {
   static constexpr uint8_t kClass[17] = {0, 0, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 3};
   const int x = block & 3, y = block >> 2, plane = grid_.plane;
@@ -115,7 +115,7 @@ int CavlcReader::coded_block(int token_class, int size, const uint8_t* scan, int
     failed_ = true;
     return 0;
   }
-  int16_t found[16];  // from the last
+  int16_t found[16];  // the last level comes first
   read_levels(found, count, token & 3);
 
   int zeros = 0;
@@ -144,7 +144,7 @@ int CavlcReader::coded_block(int token_class, int size, const uint8_t* scan, int
   return count;
 }
 
-// Clause 9.2.2
+// Reads the levels of a block (clause 9.2.2).
 void CavlcReader::read_levels(int16_t* found, int count, int ones) {
   for (int i = 0; i < ones; ++i) found[i] = in_.flag() ? -1 : 1;
   int suffix_length = count > 10 && ones < 3;
@@ -159,7 +159,7 @@ void CavlcReader::read_levels(int16_t* found, int count, int ones) {
   }
 }
 
-// levelCode from level_prefix and level_suffix (clause 9.2.2.1).
+// Reads levelCode from level_prefix and level_suffix (clause 9.2.2.1).
 int CavlcReader::read_level(int suffix_length) {
   constexpr int kLongestPrefix = 20;
   const int prefix = std::countl_zero(in_.peek32());

@@ -12,7 +12,7 @@ class CavlcReader {
  public:
   static constexpr bool kWhole8x8Blocks = false;
 
-  // A reader that stands at slice_data().
+  // `reader` stands at the beginning of slice_data().
   explicit CavlcReader(const RbspReader& reader) : in_(reader), end_(reader.stop_bit()) {}
 
   bool failed() const { return in_.failed() || failed_; }
@@ -50,7 +50,7 @@ class CavlcReader {
   }
 
  private:
-  // Too large a value must not look like a small one.
+  // Limits a value, so that one that is too large does not look like a small one as an int.
   static int element(uint32_t value) { return value < 0x10000 ? static_cast<int>(value) : 0x10000; }
   int token_class(const MbContext& c, int block) const;
   int coded_block(int token_class, int size, const uint8_t* scan, int16_t* levels);

@@ -12,8 +12,9 @@ int smaller_reference(int a, int b) {
   return a >= 0 && b >= 0 ? std::min(a, b) : std::max(a, b);
 }
 
-// Calls code(column, row, block) for each 4x4 block of the quadrants: where its co-located block lies, and
-// its own block_index(). With direct_8x8_inference_flag that is the corner of the macroblock.
+// Calls code(column, row, block) for each 4x4 block of the quadrants: with the place of its co-located block,
+// and its own block_index(). With direct_8x8_inference_flag (`corners`), the co-located block is the one in
+// the macroblock's corner.
 template <class Function>
 void for_each_block(uint32_t quadrants, bool corners, Function code) {
   for (int quadrant = 0; quadrant < 4; ++quadrant) {
@@ -41,15 +42,15 @@ void DirectMotion::derive(const MbContext& c, int32_t address, uint32_t quadrant
                                             : derive_temporal(c, address, quadrants, parts);
 }
 
-// The field of the frame that is nearer to the current frame.
+// Which field of the frame is nearer to the current frame: 0 the top field, 1 the bottom field.
 int DirectMotion::nearer_field(const StreamFrame& frame) const {
-  if (frame.fields != 3) return frame.fields == 2;
+  if (frame.fields != kBothFields) return frame.fields == kBottomField;
   const int32_t current = std::min(picture_.frame->poc[0], picture_.frame->poc[1]);
   const auto distance = [&](int parity) { return std::abs(int64_t{frame.poc[parity]} - current); };
   return distance(0) < distance(1) ? 0 : 1;
 }
 
-// Tables 8-6 and 8-8
+// Finds the co-located macroblock (Tables 8-6 and 8-8).
 DirectMotion::Colocated DirectMotion::colocated(const MbContext& c, int32_t address, int row) const {
   const RefPicture& ref = slice_.refs.list[1][0];
   const StreamFrame& frame = *ref.frame;
@@ -103,7 +104,7 @@ DirectMotion::Colocated DirectMotion::colocated(const MbContext& c, int32_t addr
   return found;
 }
 
-// colZeroFlag
+// colZeroFlag (clause 8.4.1.2.2).
 bool DirectMotion::colocated_is_still(const MbContext& c, int32_t address, int column, int row) const {
   const Colocated at = colocated(c, address, row);
   if (!at.mb) return false;
@@ -144,7 +145,7 @@ void DirectMotion::derive_temporal(const MbContext& c, int32_t address, uint32_t
   });
 }
 
-// The entry of list 0 for what the co-located macroblock refers to.
+// The index in list 0 of the picture that the co-located macroblock refers to.
 int DirectMotion::reference_of(const MbContext& c, uint32_t ref_id, VerticalScale scale) const {
   const bool mbaff_field = c.slice.mbaff && c.is(kMbField);
   const bool of_field = mbaff_field || picture_.is_field();

@@ -12,15 +12,16 @@ class DirectMotion {
  public:
   DirectMotion(const StreamPicture& picture, const StreamSlice& slice);
 
-  // Derives the quadrants whose bits are set. Needs the motion around the macroblock only.
+  // Derives the motion of the quadrants whose bits are set. Only the motion around the macroblock must be
+  // known.
   void derive(const MbContext& c, int32_t address, uint32_t quadrants, MbParts& parts) const;
 
  private:
   // Which way vertical vector components change from the co-located macroblock to the current one.
   enum class VerticalScale { none, frame_to_field, field_to_frame };
   struct Colocated {
-    const ColocatedMb* mb;  // null: as if it were intra
-    int row;                // of 4x4 blocks in it
+    const ColocatedMb* mb;  // null if it is intra or unknown
+    int row;                // the row of 4x4 blocks in it
     VerticalScale scale;
 
     int list(int quadrant) const { return mb->ref_idx[0][quadrant] >= 0 ? 0 : 1; }

@@ -11,12 +11,12 @@
 namespace h264out {
 namespace {
 
-// Decoding order of the 4x4 blocks (6.4.3), and of the parts of a quadrant.
+// The 4x4 blocks of a macroblock, and those of a quadrant, in decoding order (6.4.3).
 constexpr int decoded_block(int i) {
   return block_index((i & 1) + (i >> 2 & 1) * 2, (i >> 1 & 1) + (i >> 3) * 2);
 }
 
-// Bit i: level i of sixteen is not 0.
+// Returns a mask of sixteen levels: bit i is set if level i is not 0.
 uint32_t nonzero_levels(const int16_t* levels) {
   const auto* const halves = reinterpret_cast<const __m128i*>(levels);
   const __m128i bytes = _mm_packs_epi16(_mm_loadu_si128(halves), _mm_loadu_si128(halves + 1));
@@ -117,7 +117,7 @@ int16_t* pack_levels(MbInfo& mb, const MbLevels& levels, int chroma_format_idc, 
   Packer packer(mb, cabac, out);
   if ((mb.flags & kMbIPcm) != 0) return packer.samples(levels, 32 << chroma_format_idc);
   packer.luma(levels);
-  if (chroma_format_idc != 0) packer.chroma(levels, 2 << chroma_format_idc);
+  if (chroma_format_idc != kChroma400) packer.chroma(levels, 2 << chroma_format_idc);
   return packer.end();
 }
 
@@ -127,7 +127,7 @@ void settle_pattern(MbInfo& mb, SliceType slice, bool keep_qp) {
   const uint32_t luma = mb.coded_bits[0] >> 1, chroma = mb.coded_bits[1] | mb.coded_bits[2];
   int cbp = chroma > 1 ? 32 : chroma != 0 ? 16 : 0;
   if ((mb.flags & kMbI16x16) != 0) {
-    // The pattern is part of mb_type (Table 7-11).
+    // In I_16x16 macroblocks, the coded block pattern is part of mb_type (Table 7-11).
     const int first = slice == kSliceI ? 1 : slice == kSliceP ? 7 : 24;
     if (luma != 0) cbp |= 15;
     mb.mb_type =

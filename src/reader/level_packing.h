@@ -6,7 +6,7 @@
 #include "h264/mb_info.h"
 #include "reader/stream_picture.h"
 
-// From levels by position to what the entropy writers take.
+// These functions turn the levels of a StreamPicture into what the entropy writers take.
 namespace h264out {
 
 // Appends the levels of a macroblock to the coefficient stream (see mb_info.h) in the form of the output's

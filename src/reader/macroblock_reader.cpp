@@ -57,7 +57,7 @@ SliceSyntax syntax_of(const StreamPicture& picture, const StreamSlice& slice) {
           .parts = picture.parts.data()};
 }
 
-// One slice. Reader is CabacReader or CavlcReader.
+// Reads one slice. Reader is CabacReader or CavlcReader.
 template <class Reader>
 class SliceDataReader {
  public:
@@ -94,8 +94,8 @@ class SliceDataReader {
     read_macroblock(c, address, may_skip() && in_.skip_flag(c, true));
   }
 
-  // The field flag comes with the first macroblock of the pair that is not skipped. But already the motion of
-  // a skipped one in front of it depends on it.
+  // mb_field_decoding_flag comes with the first macroblock of the pair that is not skipped. But the motion of
+  // a skipped top macroblock depends on it, too, so the flag is read before either of them.
   void read_pair(int32_t top) {
     const bool inferred = inferred_field(top);
     bool skipped[2] = {}, field = inferred;
@@ -124,15 +124,15 @@ class SliceDataReader {
     return in_.field_decoding_flag(MbContext(syntax_, picture_.mbs[address], address));
   }
 
-  // Of a pair that sends no flag (clause 7.4.4).
+  // mb_field_decoding_flag of a pair that doesn't send it (clause 7.4.4).
   bool inferred_field(int32_t top) const {
     const uint32_t neighbours = neighbour_flags(top);
     const int32_t beside = (neighbours & kMbHasA) != 0 ? top - 2 : top - 2 * syntax_.width;
     return (neighbours & (kMbHasA | kMbHasB)) != 0 && (picture_.mbs[beside].flags & kMbField) != 0;
   }
 
-  // Of a macroblock, or of its pair: slices are in order, so everything from the first macroblock on is
-  // there.
+  // MbFlag bits for the neighbours of a macroblock, or of its pair, that belong to the slice. It is a run of
+  // addresses, so these are all that do not come before its first macroblock.
   uint32_t neighbour_flags(int32_t address) const {
     const int pair = syntax_.mbaff, width = syntax_.width;
     const int32_t cell = address >> pair, first = slice_.first_mb >> pair;
@@ -245,7 +245,7 @@ class SliceDataReader {
     }
   }
 
-  // Clauses 8.3.1.1 and 8.3.2.1
+  // Reads the modes of an I_NxN macroblock (clauses 8.3.1.1 and 8.3.2.1).
   void read_intra_modes(const MbContext& c, MbInfo& mb) {
     const bool large = (mb.flags & kMbTransform8x8) != 0;
     const auto usable = [&](const MbInfo* other) {
@@ -378,7 +378,7 @@ class SliceDataReader {
       return;
     }
     qp_delta_ = in_.qp_delta(qp_delta_);
-    const int lowest = -6 * (syntax_.bit_depth_luma - 8), qps = 52 - lowest;
+    const int lowest = -6 * (syntax_.bit_depth_luma - 8), qps = kMaxQp + 1 - lowest;
     // The standard allows half of that (7.4.5), but FFmpeg's H.264 decoder (seen in 5.1) accepts more.
     if (qp_delta_ <= -qps || qp_delta_ >= qps) {
       damaged_ = true;
@@ -386,7 +386,7 @@ class SliceDataReader {
     }
     qp_ += qp_delta_;
     if (qp_ < lowest) qp_ += qps;
-    if (qp_ > 51) qp_ -= qps;
+    if (qp_ > kMaxQp) qp_ -= qps;
     mb.qp = static_cast<int8_t>(qp_);
   }
 
@@ -461,7 +461,7 @@ class SliceDataReader {
     if (count != 0) mb.coded_bits[0] |= 0b110011u << (1 + first);
   }
 
-  // For direct prediction in later pictures, and for the loop filter.
+  // Keeps the motion for direct prediction in later pictures, and for the loop filter.
   void keep_motion(const MbContext& c, int32_t address, const MbInfo& mb, const MbParts& parts) {
     const size_t begin = picture_.is_bottom() ? picture_.frame->motion.size() / 2 : 0;
     ColocatedMb& kept = picture_.frame->motion[begin + static_cast<size_t>(address)];

@@ -6,7 +6,7 @@
 namespace h264out {
 namespace {
 
-constexpr size_t kPortion = 1 << 16;  // by which a unit can become larger than it may be
+constexpr size_t kPortion = 1 << 16;  // bytes that are taken before the size of the unit is checked
 
 }  // namespace
 
@@ -23,7 +23,7 @@ size_t NalSplitter::feed(std::span<const uint8_t> input) {
     if (collecting_) {
       bytes_.insert(bytes_.end(), from, from + size);
     } else {
-      // Only a start code is looked for, and that needs two bytes of what came before.
+      // Nothing is kept while the first start code is looked for, but two bytes with which it may begin.
       if (bytes_.size() > 2) bytes_.erase(bytes_.begin(), bytes_.end() - 2);
       bytes_.insert(bytes_.end(), from + size - std::min<size_t>(size, 3), from + size);
     }
@@ -44,7 +44,7 @@ size_t NalSplitter::feed(std::span<const uint8_t> input) {
   return taken;
 }
 
-// A unit of zeros only is none.
+// Ends the unit that has `size` bytes. Returns false if they are all 0: then there was no unit.
 bool NalSplitter::end_unit(size_t size) {
   while (size > 0 && bytes_[size - 1] == 0) --size;
   size_ = size;

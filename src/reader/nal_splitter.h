@@ -25,16 +25,16 @@ class NalSplitter {
   // Takes bytes of the input up to the end of a unit, and returns how many.
   size_t feed(std::span<const uint8_t> input);
   bool complete() const { return complete_; }
-  // The next bytes belong to a unit that has begun.
+  // Whether the next bytes belong to a unit that has begun.
   bool collecting() const { return collecting_; }
-  // The unit in progress has become larger than kMaxUnitSize. What is left of it will be dropped.
+  // Whether the last unit became larger than kMaxUnitSize. What is left of it will be dropped.
   bool too_long() const { return too_long_; }
 
-  // The complete unit from its header byte to its last byte that is not 0, with emulation prevention. Valid
-  // until the next call.
+  // The complete unit from its header byte to its last byte that is not 0, with emulation prevention. It is
+  // valid until the next call.
   std::span<const uint8_t> unit() const { return {bytes_.data(), size_}; }
 
-  // Ends the unit in progress. False: there is none.
+  // Ends the unit in progress. Returns false if there is none.
   bool finish();
   // Forgets the unit in progress: everything up to the next start code is dropped.
   void reset();
@@ -44,7 +44,7 @@ class NalSplitter {
 
   std::pmr::vector<uint8_t> bytes_;
   size_t size_ = 0;          // of the complete unit
-  bool collecting_ = false;  // behind a start code
+  bool collecting_ = false;  // a start code has been found
   bool complete_ = false;
   bool too_long_ = false;
 };

@@ -5,7 +5,7 @@
 namespace h264out {
 namespace {
 
-// Damaged streams may ask for any number.
+// Keeps the counts of damaged streams, which may be any number, from overflowing.
 int32_t limited(int64_t value) {
   return static_cast<int32_t>(std::clamp<int64_t>(value, INT32_MIN / 2, INT32_MAX / 2));
 }
@@ -15,8 +15,8 @@ int32_t limited(int64_t value) {
 bool restarts_counts(const SliceHeaderFields& header) {
   if (!header.adaptive_ref_pic_marking_mode_flag) return false;
   for (const RefMarking& marking : header.marking) {
-    if (marking.operation == 5) return true;
-    if (marking.operation == 0) break;
+    if (marking.operation == kDropAll) return true;
+    if (marking.operation == kEndOfMarking) break;
   }
   return false;
 }
@@ -83,7 +83,8 @@ void OrderCounts::finish(const StreamSlice& slice, const Counts& counts) {
   if (slice.nal.ref_idc == 0) return;
   prev_msb_ = restarts ? 0 : msb_;
   prev_lsb_ = static_cast<int32_t>(header.pic_order_cnt_lsb);
-  if (restarts) {  // the top field's count, once the picture has become the first
+  // After a restart the picture counts as the first one, whose top field can be later than the bottom one.
+  if (restarts) {
     const int32_t first = header.field_pic_flag ? counts.top : std::min(counts.top, counts.bottom);
     prev_lsb_ = header.bottom_field_flag ? 0 : counts.top - first;
   }

@@ -5,6 +5,7 @@
 #include "bitstream/parameter_sets.h"
 #include "h264/scans.h"
 #include "reader/rbsp_reader.h"
+#include "settings/aspect_ratio.h"
 #include "settings/scaling_lists.h"
 
 namespace h264out {
@@ -12,7 +13,6 @@ namespace {
 
 constexpr const char* kDamagedSps = "a sequence parameter set is damaged";
 constexpr const char* kDamagedPps = "a picture parameter set is damaged";
-constexpr int kExtendedSar = 255;
 constexpr uint32_t kMaxSideInMbs = 4096;  // far above what any level allows
 
 // Reads syntax elements and remembers whether each was within its range.
@@ -37,7 +37,7 @@ class CheckedReader : public RbspReader {
   bool in_range_ = true;
 };
 
-// scaling_list(). False: the default list is asked for.
+// Reads scaling_list(). Returns false if it asks for the default list.
 bool read_scaling_list(CheckedReader& r, std::span<uint8_t> list, const uint8_t* scan) {
   int last = 8, next = 8;
   for (size_t i = 0; i < list.size(); ++i) {
@@ -49,8 +49,8 @@ bool read_scaling_list(CheckedReader& r, std::span<uint8_t> list, const uint8_t*
   return true;
 }
 
-// A matrix with its flag. `first` has the lists that stand in for the first of each kind (clause 7.4.2.1.1.1
-// and 7.4.2.2); the others fall back to the one before.
+// Reads a scaling matrix. Of the lists that are not sent, the first of each kind is that of `first` (clauses
+// 7.4.2.1.1.1 and 7.4.2.2), and the others are the same as the list before them.
 void read_scaling_matrix(CheckedReader& r, ScalingMatrix& matrix, const ScalingMatrix& first, int lists_4x4,
                          int lists_8x8) {
   static const ScalingMatrix kDefaults = default_scaling_matrix();
@@ -70,7 +70,7 @@ void read_scaling_matrix(CheckedReader& r, ScalingMatrix& matrix, const ScalingM
   matrix.list8x8 = first.list8x8;
   for (int i = 0; i < std::min(lists_8x8, 2); ++i)
     read(6 + i, matrix.list8x8[i], first.list8x8[i], kDefaults.list8x8[i], h264::kScan8x8[0]);
-  for (int i = 2; i < lists_8x8; ++i) {  // chroma of 4:4:4: not kept
+  for (int i = 2; i < lists_8x8; ++i) {  // those for chroma in 4:4:4 are not kept
     uint8_t list[64];
     if (r.flag()) read_scaling_list(r, list, h264::kScan8x8[0]);
   }
@@ -165,12 +165,13 @@ void read_profile(CheckedReader& r, SeqParams& seq) {
   seq.scaling = flat_scaling_matrix();
   if (!has_high_syntax(seq)) return;
   seq.chroma_format_idc = r.ue_to(3);
-  if (seq.chroma_format_idc == 3) seq.separate_colour_plane_flag = r.flag();
+  if (seq.chroma_format_idc == kChroma444) seq.separate_colour_plane_flag = r.flag();
   seq.bit_depth_luma_minus8 = r.ue_to(6);
   seq.bit_depth_chroma_minus8 = r.ue_to(6);
   seq.qpprime_y_zero_transform_bypass_flag = r.flag();
   if (r.flag())
-    read_scaling_matrix(r, seq.scaling, default_scaling_matrix(), 6, seq.chroma_format_idc == 3 ? 6 : 2);
+    read_scaling_matrix(r, seq.scaling, default_scaling_matrix(), 6,
+                        seq.chroma_format_idc == kChroma444 ? 6 : 2);
 }
 
 void read_order_count_type_1(CheckedReader& r, SeqParams& seq) {
@@ -187,8 +188,8 @@ void read_cropping(CheckedReader& r, SeqParams& seq) {
   if (!seq.frame_cropping_flag) return;
   const int32_t width = 16 * (seq.pic_width_in_mbs_minus1 + 1);
   const int32_t height = 16 * (seq.pic_height_in_map_units_minus1 + 1) * (seq.frame_mbs_only_flag ? 1 : 2);
-  const int32_t unit_x = seq.chroma_format_idc == 1 || seq.chroma_format_idc == 2 ? 2 : 1;
-  const int32_t unit_y = (seq.chroma_format_idc == 1 ? 2 : 1) * (seq.frame_mbs_only_flag ? 1 : 2);
+  const int32_t unit_x = seq.chroma_format_idc == kChroma420 || seq.chroma_format_idc == kChroma422 ? 2 : 1;
+  const int32_t unit_y = (seq.chroma_format_idc == kChroma420 ? 2 : 1) * (seq.frame_mbs_only_flag ? 1 : 2);
   seq.frame_crop_left_offset = r.ue_to(width);
   seq.frame_crop_right_offset = r.ue_to(width);
   seq.frame_crop_top_offset = r.ue_to(height);
@@ -212,8 +213,8 @@ void read_picture_format(CheckedReader& r, SeqParams& seq) {
   read_cropping(r, seq);
 }
 
-// Type, groups and their map (clause 7.3.2.2). What follows is not needed of a set with slice groups, but of
-// its slice headers everything but the last element is read.
+// Skips the description of slice groups (clause 7.3.2.2). Their slices are not coded again, but their headers
+// are read, and for these the rest of the parameter set is needed.
 void skip_slice_groups(CheckedReader& r, int groups_minus1) {
   const int map_type = r.ue_to(6);
   if (map_type == 0) {
@@ -270,7 +271,7 @@ const char* read_pic_params(std::span<const uint8_t> rbsp, const SeqParams& seq,
   std::ranges::fill(pic.scaling.use_default, false);
   if (has_high_syntax(seq) && r.more_data()) {
     pic.transform_8x8_mode_flag = r.flag();
-    const int lists_8x8 = !pic.transform_8x8_mode_flag ? 0 : seq.chroma_format_idc == 3 ? 6 : 2;
+    const int lists_8x8 = !pic.transform_8x8_mode_flag ? 0 : seq.chroma_format_idc == kChroma444 ? 6 : 2;
     if (r.flag())
       read_scaling_matrix(r, pic.scaling, seq.scaling.present ? seq.scaling : default_scaling_matrix(), 6,
                           lists_8x8);

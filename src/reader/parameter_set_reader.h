@@ -11,22 +11,24 @@
 // Parameter sets of a coded stream. Functions that can fail return the reason, and null where all is well.
 namespace h264out {
 
-// From the payload of a NAL unit. Every value is within the range of its syntax element.
+// These read the payload of a NAL unit. Afterwards, every value is within the range of its syntax element.
 const char* read_seq_params(std::span<const uint8_t> rbsp, SeqParams& seq);
-// The scaling matrix is complete: fall-back rules A and B (Table 7-2) are done. `seq` is the set that this
-// one refers to.
+// The scaling matrix becomes complete by fall-back rules A and B (Table 7-2). `seq` is the set that this one
+// refers to.
 const char* read_pic_params(std::span<const uint8_t> rbsp, const SeqParams& seq, PicParams& pic);
 
-// With the timing of the VUI, or with defaults by the height of the picture where it has none.
 struct TickRate {
-  uint32_t num_units_in_tick;  // of a field
+  uint32_t num_units_in_tick;  // for the time of a field
   uint32_t time_scale;
 };
+// The timing of the VUI. Where it has none, the height of the picture decides between 50 and 59.94 fields a
+// second.
 TickRate timing_of(const SeqParams& seq);
-// Frames a second; `otherwise` for a stream without VUI.
+// Frames a second, or `otherwise` for a stream without VUI.
 double frame_rate_of(const SeqParams& seq, double otherwise);
 
-// The sets that a stream has sent so far. What a picture was started with lives on in its pointers.
+// The sets that a stream has sent so far. Sets that a picture was started with live on as long as it points
+// to them.
 class ParameterSets {
  public:
   explicit ParameterSets(std::pmr::memory_resource* memory) : memory_(memory) {}
@@ -49,7 +51,7 @@ class ParameterSets {
   };
 
   std::pmr::memory_resource* const memory_;
-  SeqParams read_;  // most sets come again and again, and need no memory
+  SeqParams read_;  // the set that was read last: most are repetitions, for which no memory need be allocated
   std::shared_ptr<const SeqParams> seq_[32];
   PicSlot pic_[256];
 };

@@ -12,7 +12,7 @@ constexpr const char* kIncomplete = "macroblocks of a picture are missing";
 constexpr const char* kNotInOrder =
     "slices of a picture are missing, or out of order, which is not supported";
 
-// The frames of one can't refer to those of the other.
+// Whether the pictures of one sequence could refer to those of the other.
 bool same_format(const SeqParams& a, const SeqParams& b) {
   return a.pic_width_in_mbs_minus1 == b.pic_width_in_mbs_minus1 &&
          a.pic_height_in_map_units_minus1 == b.pic_height_in_map_units_minus1 &&

@@ -24,19 +24,20 @@ class PictureReader {
   // used.
   const char* take(std::span<const uint8_t> unit);
 
-  // The picture that has got its last macroblock, or null.
+  // The picture, if its last macroblock has been read, else null.
   StreamPicture* complete();
-  // Behind a complete picture: marks references.
+  // Marks references after a complete picture, and makes room for the next one.
   void finish_picture();
 
-  // Part of a picture is there, and the rest is missing.
+  // Whether macroblocks of an incomplete picture have been read.
   bool has_begun() const { return begun_ && picture_.mbs_read > 0; }
   // Forgets the picture in progress, and ignores the rest of its slices.
   void drop_picture();
 
-  // Frames of a gap in front of the complete picture, in their order. To be cleared when they are filled.
+  // The frames that a gap in frame_num has left out before this picture, in their order. The caller fills
+  // them, and then clears the list.
   std::pmr::vector<StreamReferences::Fill>& fills() { return fills_; }
-  // Counts formats: a new one has new frames.
+  // A number that changes with the format of the frames. Those of earlier formats are no longer referred to.
   int format() const { return format_; }
 
   ParameterSets& parameter_sets() { return sets_; }

@@ -8,8 +8,8 @@
 
 namespace h264out {
 
-// Reads the payload of a NAL unit (RBSP: without emulation prevention bytes). Behind the end it reads zeros
-// and remembers that it did, so that parsers can go on and ask once.
+// Reads the payload of a NAL unit (RBSP: without emulation prevention bytes). Beyond the end it reads zeros,
+// and failed() tells that it did. So parsers need to ask only once, at their end.
 class RbspReader {
  public:
   RbspReader() = default;
@@ -37,7 +37,7 @@ class RbspReader {
   }
   bool flag() { return u(1) != 0; }
 
-  // Exp-Golomb codes (clause 9.1). The largest has 31 leading zeros: more count as running beyond the end.
+  // Exp-Golomb codes (clause 9.1). The largest has 31 leading zeros. With more of them, the reader fails.
   uint32_t ue() {
     const uint32_t bits = peek32();
     const int zeros = std::countl_zero(bits);
@@ -63,7 +63,7 @@ class RbspReader {
   bool failed() const { return position_ > 8 * size_; }
   void fail() { position_ = 8 * size_ + 1; }
 
-  // more_rbsp_data(): there is more than the trailing bits (clause 7.2).
+  // more_rbsp_data() (clause 7.2): whether there is more than the trailing bits.
   bool more_data() const { return position_ < stop_bit(); }
 
   // The position of rbsp_stop_one_bit, which takes a search from the end; 0 if there is none.

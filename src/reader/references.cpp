@@ -5,12 +5,10 @@
 namespace h264out {
 namespace {
 
-constexpr uint8_t kBothFields = 3;
-
-constexpr uint8_t field_mask(PictureStructure structure) {
+constexpr FieldMask field_mask(PictureStructure structure) {
   return structure == PictureStructure::frame       ? kBothFields
-         : structure == PictureStructure::top_field ? 1
-                                                    : 2;
+         : structure == PictureStructure::top_field ? kTopField
+                                                    : kBottomField;
 }
 
 constexpr PictureStructure opposite(PictureStructure field) {
@@ -64,7 +62,8 @@ void StreamReferences::reset(const SeqParams& seq) {
   order_counts_ = {};
 }
 
-// One is always free: there are at most 16 references, and the picture before is no longer needed.
+// Takes a frame that is not a reference. There always is one: at most 16 are references, and the last picture
+// is no longer needed.
 StreamFrame& StreamReferences::take_frame() {
   const auto found = std::ranges::find_if(frames_.begin(), frames_.end() - 2, [](const StreamFrame& frame) {
     return frame.short_term == 0 && frame.long_term == 0;
@@ -107,14 +106,15 @@ void StreamReferences::begin_picture(const StreamSlice& slice, StreamPicture& pi
   if (!started_) previous_frame_num_ = header.frame_num;
   started_ = true;
   counts_ = order_counts_.begin(slice);
-  const uint8_t fields = field_mask(picture.structure);
-  if ((fields & 1) != 0) current_->poc[0] = counts_.top;
-  if ((fields & 2) != 0) current_->poc[1] = counts_.bottom;
+  const FieldMask fields = field_mask(picture.structure);
+  if ((fields & kTopField) != 0) current_->poc[0] = counts_.top;
+  if ((fields & kBottomField) != 0) current_->poc[1] = counts_.bottom;
   current_->fields |= fields;
   picture.frame = current_;
 }
 
-// Clause 8.2.5.2. Of a long gap only the frames that stay are made.
+// Makes the frames that a gap in frame_num has left out (clause 8.2.5.2). Of a long gap, only the last ones
+// are made, since the others would have to leave again.
 void StreamReferences::fill_gap(const StreamSlice& slice, std::pmr::vector<Fill>& fills) {
   const uint32_t wrap = max_frame_num_ - 1, frame_num = slice.header.frame_num;
   if (frame_num == previous_frame_num_) return;
@@ -148,7 +148,8 @@ int32_t StreamReferences::current_pic_num(const SliceHeaderFields& header) const
   return header.field_pic_flag ? 2 * frame_num + 1 : frame_num;
 }
 
-// `structure` is that of the current picture: with fields, odd numbers name those of its parity.
+// Finds the reference with a picture number. `structure` is that of the current picture: if it is a field,
+// odd numbers stand for fields of the same parity.
 StreamReferences::Target StreamReferences::find(int64_t number, bool long_term, PictureStructure structure) {
   const bool fields = structure != PictureStructure::frame;
   const FieldMask mask = !fields             ? kBothFields
@@ -167,7 +168,7 @@ void StreamReferences::InitialList::add(StreamFrame* frame, PictureStructure str
   entries[count++] = {frame, structure, long_term};
 }
 
-// The wanted frames by rising key.
+// Returns the wanted frames, sorted by rising key.
 template <class Wanted, class Key>
 StreamReferences::FrameOrder StreamReferences::order(Wanted wanted, Key key) {
   FrameOrder order;
@@ -178,8 +179,8 @@ StreamReferences::FrameOrder StreamReferences::order(Wanted wanted, Key key) {
   return order;
 }
 
-// Fields in turn, beginning with the parity of the current one; then what is left of the other parity (clause
-// 8.2.4.2.5).
+// Adds fields of both parities in turn, beginning with that of the current field. When there are no more
+// fields of one parity, the rest of the other follows (clause 8.2.4.2.5).
 void StreamReferences::add_fields(InitialList& list, const FrameOrder& frames, bool long_term,
                                   PictureStructure first) const {
   const PictureStructure parities[2] = {first, opposite(first)};
@@ -218,8 +219,8 @@ StreamReferences::InitialList StreamReferences::initial_list(int list, const Str
                                        [](const StreamFrame& frame) { return -frame.frame_num_wrap; });
     add_short_term(result, by_number, structure);
   } else {
-    // Past pictures from the nearest, then future ones; list 1 the other way round. Of the current frame only
-    // the first field counts.
+    // List 0 has the past pictures, the nearest first, and then the future ones; in list 1 the future ones
+    // come first. If the first field of the current frame is a reference, only its own order count matters.
     const int32_t current = structure == PictureStructure::bottom_field ? counts_.bottom
                             : fields                                    ? counts_.top
                                      : std::min(counts_.top, counts_.bottom);
@@ -270,7 +271,7 @@ void StreamReferences::make_lists(StreamSlice& slice, const StreamPicture& pictu
   }
 }
 
-// Clause 8.2.4.3.
+// Modifies the initial list as the slice header says (clause 8.2.4.3).
 void StreamReferences::modify(int list, StreamSlice& slice, PictureStructure structure) {
   const SliceHeaderFields& header = slice.header;
   const int32_t current = current_pic_num(header);
@@ -280,25 +281,27 @@ void StreamReferences::modify(int list, StreamSlice& slice, PictureStructure str
   int position = 0;
   for (const RefModification& entry : header.modifications[list]) {
     const uint8_t idc = entry.modification_of_pic_nums_idc;
-    if (idc == 3 || position == count) break;
-    int64_t number = entry.abs_diff_pic_num_minus1;  // with idc 2 a LongTermPicNum
-    if (idc != 2) {
-      predicted += idc == 0 ? -(number + 1) : number + 1;
+    if (idc == kEndOfModifications || position == count) break;
+    int64_t number = entry.abs_diff_pic_num_minus1;  // for long-term references, a LongTermPicNum
+    const bool long_term = idc == kLongTermPicNum;
+    if (!long_term) {
+      predicted += idc == kSubtractPicNum ? -(number + 1) : number + 1;
       predicted = (predicted % max_pic_num + max_pic_num) % max_pic_num;
       number = predicted > current ? predicted - max_pic_num : predicted;
     }
-    const Target target = find(number, idc == 2, structure);
+    const Target target = find(number, long_term, structure);
     RefPicture picture;
     if (target.frame != nullptr) {
-      picture = {target.frame, structure, idc == 2};
+      picture = {target.frame, structure, long_term};
       if (header.field_pic_flag)
-        picture.structure = target.fields == 1 ? PictureStructure::top_field : PictureStructure::bottom_field;
+        picture.structure =
+            target.fields == kTopField ? PictureStructure::top_field : PictureStructure::bottom_field;
     }
 
-    // The picture goes in front of the rest, and leaves its former place.
+    // The picture is inserted here, and removed from its former place.
     RefPicture* const place = slice.refs.list[list] + position++;
     RefPicture* const end = slice.refs.list[list] + count;
-    RefPicture* former = end - 1;  // without one, the last entry leaves
+    RefPicture* former = end - 1;  // if it had none, the last entry is dropped
     if (picture.frame != nullptr)
       former =
           std::find_if(place, end - 1, [&](const RefPicture& other) { return same_picture(other, picture); });
@@ -307,7 +310,7 @@ void StreamReferences::modify(int list, StreamSlice& slice, PictureStructure str
   }
 }
 
-// Entries that the stream doesn't have get another picture.
+// Replaces entries whose picture is missing by another picture.
 void StreamReferences::complete(int list, StreamSlice& slice, PictureStructure structure) {
   RefPicture* const begin = slice.refs.list[list];
   RefPicture* const end = begin + slice.refs.count[list];
@@ -329,8 +332,8 @@ int StreamReferences::references() const {
       frames_, [](const StreamFrame& frame) { return (frame.short_term | frame.long_term) != 0; }));
 }
 
-// Keeps no more frames than this (clause 8.2.5.3). Where only long-term references are left, which a correct
-// stream doesn't do, the one with the lowest index goes.
+// Drops the oldest references until there are no more than `most` (clause 8.2.5.3). If only long-term
+// references are left, which does not happen in correct streams, the one with the lowest index is dropped.
 void StreamReferences::slide_window(int most, const StreamFrame* current) {
   while (references() > most) {
     StreamFrame* oldest = nullptr;
@@ -347,28 +350,28 @@ void StreamReferences::slide_window(int most, const StreamFrame* current) {
   }
 }
 
-// All long-term references with this index, but those of one frame.
+// Drops all long-term references with this index, but those of the frame `but`.
 void StreamReferences::release_long_term(int64_t index, const StreamFrame* but) {
   for (StreamFrame& frame : frames_)
     if (frame.long_term != 0 && frame.long_term_frame_idx == index && &frame != but) frame.long_term = 0;
 }
 
-// Clause 8.2.5.4.
+// Carries out a marking operation (clause 8.2.5.4).
 void StreamReferences::apply(const RefMarking& marking, const StreamPicture& picture) {
   const PictureStructure structure = picture.structure;
   const int64_t number = current_pic_num(picture.slices.front().header) - int64_t{marking.value} - 1;
-  const auto index = static_cast<int32_t>(
-      std::min<uint32_t>(marking.operation == 3 ? marking.long_term_frame_idx : marking.value, 16));
+  const auto index = static_cast<int32_t>(std::min<uint32_t>(
+      marking.operation == kShortToLongTerm ? marking.long_term_frame_idx : marking.value, 16));
   switch (marking.operation) {
-    case 1:
+    case kDropShortTerm:
       if (const Target target = find(number, false, structure); target.frame != nullptr)
         target.frame->short_term &= ~target.fields;
       break;
-    case 2:
+    case kDropLongTerm:
       if (const Target target = find(marking.value, true, structure); target.frame != nullptr)
         target.frame->long_term &= ~target.fields;
       break;
-    case 3:
+    case kShortToLongTerm:
       if (const Target target = find(number, false, structure); target.frame != nullptr) {
         release_long_term(index, target.frame);
         if (target.frame->long_term_frame_idx != index) target.frame->long_term = 0;
@@ -377,14 +380,14 @@ void StreamReferences::apply(const RefMarking& marking, const StreamPicture& pic
         target.frame->long_term_frame_idx = index;
       }
       break;
-    case 4:  // indices up to value - 1 stay
+    case kLimitLongTerm:  // indices up to value - 1 stay
       for (StreamFrame& frame : frames_)
         if (frame.long_term != 0 && frame.long_term_frame_idx >= index) frame.long_term = 0;
       break;
-    case 5:
+    case kDropAll:
       for (StreamFrame& frame : frames_) frame.short_term = frame.long_term = 0;
       break;
-    case 6:
+    case kCurrentToLongTerm:
       release_long_term(index, current_);
       if (current_->long_term_frame_idx != index) current_->long_term = 0;
       current_->long_term |= field_mask(structure);
@@ -396,7 +399,7 @@ void StreamReferences::apply(const RefMarking& marking, const StreamPicture& pic
 void StreamReferences::finish_picture(const StreamPicture& picture) {
   const StreamSlice& slice = picture.slices.front();
   const SliceHeaderFields& header = slice.header;
-  const uint8_t fields = field_mask(picture.structure);
+  const FieldMask fields = field_mask(picture.structure);
   StreamFrame& frame = *current_;
   if (picture.reference) {
     number_frames(header.frame_num);
@@ -406,7 +409,7 @@ void StreamReferences::finish_picture(const StreamPicture& picture) {
       if (header.long_term_reference_flag) frame.long_term = fields;
     } else if (header.adaptive_ref_pic_marking_mode_flag) {
       for (const RefMarking& marking : header.marking) {
-        if (marking.operation == 0) break;
+        if (marking.operation == kEndOfMarking) break;
         apply(marking, picture);
       }
     }

@@ -15,7 +15,7 @@ namespace h264out {
 // 8.2.5) and the reference lists of each slice (clause 8.2.4).
 class StreamReferences {
  public:
-  // A frame that the stream left out shows what another one shows.
+  // A frame that the stream has left out. It gets the samples of another one.
   struct Fill {
     int32_t to, from;  // StreamFrame::planes
   };
@@ -25,8 +25,8 @@ class StreamReferences {
   // Forgets every picture.
   void reset(const SeqParams& seq);
 
-  // Begins the picture that this slice belongs to, which may be the second field of the frame before, and
-  // sets its members. `fills` gets the frames that a gap in frame_num asks for, in their order.
+  // Begins the picture that this slice belongs to, and sets its members. It may be the second field of the
+  // last frame. `fills` gets the frames that a gap in frame_num has left out, in their order.
   void begin_picture(const StreamSlice& slice, StreamPicture& picture, std::pmr::vector<Fill>& fills);
 
   void make_lists(StreamSlice& slice, const StreamPicture& picture);
@@ -35,8 +35,7 @@ class StreamReferences {
   void finish_picture(const StreamPicture& picture);
 
  private:
-  using FieldMask = uint8_t;  // bit 0 top, bit 1 bottom
-  struct Target {             // what a picture number names
+  struct Target {  // what a picture number stands for
     StreamFrame* frame = nullptr;
     FieldMask fields = 0;
   };
@@ -45,7 +44,7 @@ class StreamReferences {
     std::array<RefPicture, 2 * kStreamFrames> entries;
     void add(StreamFrame* frame, PictureStructure structure, bool long_term);
   };
-  struct FrameOrder {  // of frames, before their fields are dealt out
+  struct FrameOrder {  // frames in their order, from which lists of fields are made, too
     int count = 0;
     std::array<StreamFrame*, kStreamFrames> frames;
   };
@@ -54,7 +53,7 @@ class StreamReferences {
   void fill_gap(const StreamSlice& slice, std::pmr::vector<Fill>& fills);
   bool is_second_field(const StreamSlice& slice) const;
 
-  // Picture numbers (clause 8.2.4.1).
+  // These deal with picture numbers (clause 8.2.4.1).
   void number_frames(uint32_t frame_num);
   int32_t current_pic_num(const SliceHeaderFields& header) const;
   Target find(int64_t number, bool long_term, PictureStructure structure);
@@ -74,7 +73,7 @@ class StreamReferences {
 
   std::array<StreamFrame, kStreamFrames> frames_;
   OrderCounts order_counts_;
-  OrderCounts::Counts counts_;  // of the picture in the making
+  OrderCounts::Counts counts_;  // of the current picture
   StreamFrame* current_ = nullptr;
   StreamFrame* last_reference_ = nullptr;
   int capacity_ = 1;

@@ -3,7 +3,7 @@
 namespace h264out {
 namespace {
 
-// payloadType and payloadSize: 255 for every byte of 0xFF, and a last byte.
+// Reads payloadType or payloadSize: each byte of 0xFF adds 255, and the first other byte is the last one.
 bool read_number(std::span<const uint8_t>& bytes, uint32_t& number) {
   number = 0;
   while (!bytes.empty()) {

@@ -10,7 +10,8 @@ struct SeiPayload {
   std::span<const uint8_t> payload;
 };
 
-// Takes the next message from the payload of an SEI NAL unit. False: there is none, or it is cut off.
+// Takes the next message from the payload of an SEI NAL unit. Returns false if there is none, or if it is cut
+// off.
 bool next_sei_message(std::span<const uint8_t>& rbsp, SeiPayload& message);
 
 }  // namespace h264out

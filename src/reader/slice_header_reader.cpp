@@ -92,7 +92,8 @@ class HeaderReader {
       f_.num_ref_idx_active[list] = static_cast<uint8_t>(std::clamp(counts[list], 1u, most));
     }
     for (int list = 0; list < f_.lists(); ++list) read_modifications(list);
-    if (f_.slice_type == kSliceP ? pic().weighted_pred_flag : pic().weighted_bipred_idc == 1) read_weights();
+    if (f_.slice_type == kSliceP ? pic().weighted_pred_flag : pic().weighted_bipred_idc == kExplicitWeights)
+      read_weights();
   }
 
   void read_modifications(int list) {
@@ -100,16 +101,16 @@ class HeaderReader {
     if (!f_.ref_pic_list_modification_flag[list]) return;
     for (RefModification& entry : f_.modifications[list]) {
       const uint32_t idc = r_.ue();
-      expect(idc <= 3);
-      entry.modification_of_pic_nums_idc = static_cast<uint8_t>(std::min(idc, 3u));
-      if (idc >= 3) return;
+      expect(idc <= kEndOfModifications);
+      entry.modification_of_pic_nums_idc = static_cast<uint8_t>(std::min<uint32_t>(idc, kEndOfModifications));
+      if (idc >= kEndOfModifications) return;
       entry.abs_diff_pic_num_minus1 = r_.ue();
     }
     expect(false);  // no end
   }
 
   void read_weights() {
-    const bool has_chroma = seq().chroma_format_idc != 0 && !seq().separate_colour_plane_flag;
+    const bool has_chroma = seq().chroma_format_idc != kChroma400 && !seq().separate_colour_plane_flag;
     const auto denominator = [&] {
       const uint32_t value = r_.ue();
       expect(value <= 7);
@@ -121,7 +122,7 @@ class HeaderReader {
       for (int i = 0; i < f_.num_ref_idx_active[list]; ++i) read_weight(f_.weights[list][i], has_chroma);
   }
 
-  // Without a flag the weight is 1.
+  // Reads the weights of a reference. Those that are not sent are 1.
   void read_weight(RefWeightSyntax& w, bool has_chroma) {
     const auto value = [&](int depth_minus8 = 0) {
       const int32_t code = r_.se();
@@ -152,11 +153,12 @@ class HeaderReader {
     if (!f_.adaptive_ref_pic_marking_mode_flag) return;
     for (RefMarking& marking : f_.marking) {
       const uint32_t operation = r_.ue();
-      expect(operation <= 6);
-      marking.operation = operation <= 6 ? static_cast<uint8_t>(operation) : 0;
-      if (marking.operation == 0) return;
-      if (operation != 5) marking.value = r_.ue();
-      if (operation == 3) marking.long_term_frame_idx = r_.ue();
+      const bool known = operation <= kCurrentToLongTerm;
+      expect(known);
+      marking.operation = known ? static_cast<uint8_t>(operation) : uint8_t{kEndOfMarking};
+      if (marking.operation == kEndOfMarking) return;
+      if (operation != kDropAll) marking.value = r_.ue();
+      if (operation == kShortToLongTerm) marking.long_term_frame_idx = r_.ue();
     }
     expect(false);  // no end
   }
@@ -169,8 +171,9 @@ class HeaderReader {
     }
     f_.slice_qp_delta = r_.se();
     const int64_t qp = int64_t{26} + pic().pic_init_qp_minus26 + f_.slice_qp_delta;
-    expect(qp >= -6 * seq().bit_depth_luma_minus8 && qp <= 51);
-    slice_.qp = static_cast<int32_t>(std::clamp<int64_t>(qp, -36, 51));
+    constexpr int kLowestQp = -36;  // of 14-bit samples
+    expect(qp >= -6 * seq().bit_depth_luma_minus8 && qp <= kMaxQp);
+    slice_.qp = static_cast<int32_t>(std::clamp<int64_t>(qp, kLowestQp, kMaxQp));
     if (slice_.switching) {
       if (f_.slice_type == kSliceP) r_.skip(1);  // sp_for_switch_flag
       r_.se();                                   // slice_qs_delta
@@ -184,7 +187,7 @@ class HeaderReader {
     const uint32_t idc = r_.ue();
     expect(idc <= 2);
     f_.disable_deblocking_filter_idc = static_cast<uint8_t>(std::min(idc, 2u));
-    if (idc == 1) return;
+    if (idc == kFilterOff) return;
     const auto offset = [&] {
       const int32_t value = r_.se();
       expect(value >= -6 && value <= 6);
@@ -235,8 +238,8 @@ const char* find_unsupported(const StreamSlice& slice) {
   if (slice.pic->num_slice_groups_minus1 > 0) return "slice groups are not supported";
   if (slice.redundant_pic_cnt > 0) return "redundant slices are not supported";
   if (slice.switching) return "SP and SI slices are not supported";
-  if (seq.chroma_format_idc == 0) return "pictures without chroma are not supported";
-  if (seq.chroma_format_idc == 3) return "4:4:4 pictures are not supported";
+  if (seq.chroma_format_idc == kChroma400) return "pictures without chroma are not supported";
+  if (seq.chroma_format_idc == kChroma444) return "4:4:4 pictures are not supported";
   if (seq.qpprime_y_zero_transform_bypass_flag) return "lossless macroblocks are not supported";
   if (std::max(seq.bit_depth_luma_minus8, seq.bit_depth_chroma_minus8) > 2)
     return "more than 10 bits a sample are not supported";

@@ -17,6 +17,10 @@ namespace h264out {
 
 enum class PictureStructure : uint8_t { frame, top_field, bottom_field };
 
+// Bits for the fields of a frame.
+using FieldMask = uint8_t;
+inline constexpr FieldMask kTopField = 1, kBottomField = 2, kBothFields = 3;
+
 // The levels of a macroblock as they are coded, not scaled. Only blocks with levels are defined (see
 // MbInfo::coded_bits), but a quadrant of luma whose cbp bit is set is defined as a whole, and so are all AC
 // blocks of chroma with cbp 32.
@@ -34,38 +38,40 @@ struct MbLevels {
 // What later pictures need of a macroblock for direct prediction (clause 8.4.1.2).
 struct ColocatedMb {
   bool intra;
-  bool field;            // field macroblock of an MBAFF frame, or of a field
-  int8_t ref_idx[2][4];  // -1: the list is not used
-  uint32_t ref_id[2]
-                 [4];  // StreamFrame::id * 4 + parity of what it refers to (0 frame, 1 top, 2 bottom field)
+  bool field;             // field macroblock of an MBAFF frame, or of a field
+  int8_t ref_idx[2][4];   // -1: the list is not used
+  uint32_t ref_id[2][4];  // 4 * StreamFrame::id + PictureStructure of what it refers to
   MotionVector mv[2][16];
 };
 
-// As many frames as a stream can hold at once: references, the picture in the making, and a stand-in for
-// references that are missing. The last buffer is the stand-in's, and stays as it is at first.
+// The most frames that a stream needs at once: 16 references, the current picture, and one that stands in for
+// references that are missing. The last buffer belongs to that one, and never changes.
 inline constexpr int kStreamFrames = 18;
 
 // A frame, a pair of fields or a single field in the decoded picture buffer of the input.
 struct StreamFrame {
-  uint32_t id = 0;      // tells pictures apart through the whole session; never 0 in a used frame
-  int32_t planes = -1;  // which buffer of the frame pool holds its samples: fixed, below kStreamFrames
-  int32_t poc[2] = {};  // TopFieldOrderCnt, BottomFieldOrderCnt
-  uint8_t fields = 0;   // which are there: bit 0 top, bit 1 bottom
-  // Marking, with the same bits. A field is a short-term reference, a long-term reference or neither.
-  uint8_t short_term = 0;
-  uint8_t long_term = 0;
+  uint32_t id = 0;       // tells pictures apart through the whole session; never 0 in a used frame
+  int32_t planes = -1;   // the buffer of the frame pool that always holds its samples, below kStreamFrames
+  int32_t poc[2] = {};   // TopFieldOrderCnt, BottomFieldOrderCnt
+  FieldMask fields = 0;  // those that have been decoded
+  // The fields that are marked as references. Each is a short-term reference, a long-term reference or
+  // neither.
+  FieldMask short_term = 0;
+  FieldMask long_term = 0;
   uint32_t frame_num = 0;
   int32_t frame_num_wrap = 0;
   int32_t long_term_frame_idx = 0;
   bool coded_as_fields = false;
   bool mbaff = false;
   bool non_existing = false;  // made by a gap in frame_num
-  // By macroblock address; a bottom field of a pair begins at half of it.
+  // Indexed by macroblock address. If the frame was coded as two fields, the second half belongs to the
+  // bottom field.
   std::pmr::vector<ColocatedMb> motion;
 
   int32_t order_count(PictureStructure structure) const {
-    if (structure == PictureStructure::frame && fields == 3) return poc[0] < poc[1] ? poc[0] : poc[1];
-    return poc[structure == PictureStructure::bottom_field || fields == 2];
+    if (structure == PictureStructure::frame && fields == kBothFields)
+      return poc[0] < poc[1] ? poc[0] : poc[1];
+    return poc[structure == PictureStructure::bottom_field || fields == kBottomField];
   }
 };
 
@@ -101,7 +107,7 @@ struct StreamSlice {
   size_t data_begin = 0;           // bit position of slice_data() in it
   uint32_t input_bytes = 0;        // of the NAL unit with its start code
   int32_t first_mb = 0;            // macroblock address: twice first_mb_in_slice in MBAFF frames
-  int32_t end_mb = 0;              // behind its last macroblock; set when slice_data() is read
+  int32_t end_mb = 0;              // the address after its last macroblock; set when slice_data() is read
   int32_t qp = 0;                  // SliceQPY
   bool switching = false;          // SP or SI; the header then has P or I
   uint32_t redundant_pic_cnt = 0;
@@ -118,7 +124,8 @@ struct StreamPicture {
   std::pmr::vector<StreamSlice> slices;
   int32_t mbs_read = 0;  // complete with width * height
 
-  // By macroblock address of this picture. The slice index in MbInfo::flags counts `slices`.
+  // These are indexed by macroblock address in this picture. The slice index in MbInfo::flags counts
+  // `slices`.
   std::span<MbInfo> mbs = {};
   std::span<MbParts> parts = {};
   std::span<MbLevels> levels = {};

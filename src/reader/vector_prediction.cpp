@@ -12,7 +12,7 @@ int16_t median_of(int16_t a, int16_t b, int16_t c) {
   return std::max(std::min(a, b), std::min(std::max(a, b), c));
 }
 
-NeighbourMotion motion_of(const MbParts& parts, int list, int x, int y) {
+AdjacentMotion motion_of(const MbParts& parts, int list, int x, int y) {
   return {true, parts.ref_idx[list][(x >> 3) + 2 * (y >> 3)], parts.mv[list][block_index(x >> 2, y >> 2)]};
 }
 
@@ -26,13 +26,14 @@ int decoding_index(int x, int y) {
 VectorPrediction::VectorPrediction(const MbContext& context, int32_t address)
     : c_(context), address_(address) {}
 
-NeighbourMotion VectorPrediction::at(int list, int x, int y) const {
+AdjacentMotion VectorPrediction::at(int list, int x, int y) const {
   if ((x | y) >= 0 && x < 16) return motion_of(c_.parts_of(c_.mb), list, x, y);
   return outside(list, x, y);
 }
 
-// `x` and `y` may leave the macroblock by one sample on the left, above and, above it, on the right.
-NeighbourMotion VectorPrediction::outside(int list, int x, int y) const {
+// The motion at a place outside the macroblock: one sample to its left, or one line above it, where it may
+// also be to the right.
+AdjacentMotion VectorPrediction::outside(int list, int x, int y) const {
   using h264::MbaffPair;
   static constexpr uint32_t kHas[] = {0, kMbHasA, kMbHasB, kMbHasC, kMbHasD};
   const bool field = c_.is(kMbField), bottom = c_.is_bottom_of_pair();
@@ -50,7 +51,7 @@ NeighbourMotion VectorPrediction::outside(int list, int x, int y) const {
   const int32_t top = (address_ & ~1) + 2 * step;
   const bool other_field = MbContext::is_field(c_.slice.mbs[top]);
   const h264::MbaffLocation place = mbaff_location(field, bottom, other_field, pair, y, 16);
-  NeighbourMotion n = motion_of(c_.slice.parts[top + place.bottom], list, x & 15, place.row & 15);
+  AdjacentMotion n = motion_of(c_.slice.parts[top + place.bottom], list, x & 15, place.row & 15);
   if (field == other_field || n.ref < 0) return n;
   n.mv.y = static_cast<int16_t>(field ? n.mv.y / 2 : n.mv.y * 2);
   n.ref = field ? 2 * n.ref : n.ref >> 1;
@@ -78,7 +79,7 @@ MotionVector VectorPrediction::predict_partition(int list, int ref, PartShape sh
   const int x = 8 * (quadrant & 1), y = 8 * (quadrant >> 1);
   const Neighbours n = around(list, x, y, shape == kPart8x16 ? 8 : 16);
   if (shape != kPart16x16) {
-    const NeighbourMotion& first_choice = shape == kPart16x8 ? (y == 0 ? n.b : n.a) : (x == 0 ? n.a : n.c);
+    const AdjacentMotion& first_choice = shape == kPart16x8 ? (y == 0 ? n.b : n.a) : (x == 0 ? n.a : n.c);
     if (first_choice.ref == ref) return first_choice.mv;
   }
   return median(n, ref);
@@ -86,7 +87,7 @@ MotionVector VectorPrediction::predict_partition(int list, int ref, PartShape sh
 
 MotionVector VectorPrediction::p_skip() const {
   const Neighbours n = around(0, 0, 0, 16);
-  const auto still = [](const NeighbourMotion& m) {
+  const auto still = [](const AdjacentMotion& m) {
     return !m.available || (m.ref == 0 && m.mv == MotionVector{});
   };
   return still(n.a) || still(n.b) ? MotionVector{} : median(n, 0);

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "h264/mb_info.h"
+#include "h264/reference_syntax.h"
 #include "records/source_frame.h"
 #include "settings/coding_params.h"
 
@@ -60,21 +61,21 @@ struct WeightTables {
   int16_t chroma_weight[2][2][kMaxRefs], chroma_offset[2][2][kMaxRefs];  // Cb and Cr first
 };
 
-// A memory-management control operation of the slice header; operation 0 ends the list.
+// A memory-management control operation of the slice header (7.3.3.3).
 struct RefMarking {
-  uint8_t operation = 0;
+  uint8_t operation = kEndOfMarking;  // MarkingOperation
   uint32_t value = 0;
-  uint32_t long_term_frame_idx = 0;  // of operation 3, which has two values
+  uint32_t long_term_frame_idx = 0;  // only kShortToLongTerm has this second value
 };
 
 // What rate control counts over the macroblocks of a slice.
 struct RcSliceStats {
-  uint32_t residual_bits = 0;  // after mb_qp_delta
-  uint32_t header_bits = 0;    // everything before
+  uint32_t residual_bits = 0;  // what follows mb_qp_delta in the macroblocks
+  uint32_t header_bits = 0;    // mb_qp_delta and what precedes it
   uint32_t intra_mbs = 0;
   uint32_t coded_mbs = 0;  // inter macroblocks with residual
   uint32_t empty_mbs = 0;  // inter macroblocks without, skipped ones included
-  uint32_t min_qp = 51;
+  uint32_t min_qp = kMaxQp;
   uint32_t max_qp = 0;
   uint32_t qp_sum = 0;
 };
@@ -95,9 +96,9 @@ struct SliceInfo {
 
 struct EncPicture {
   // --- picture/ fills these when the picture is taken from the input queue ---
-  std::shared_ptr<const CodingParams>
-      params;                      // what the picture is coded with, whatever the host changes meanwhile
-  const PicParams* pps = nullptr;  // one of params
+  // The picture is coded with these, whatever the host changes meanwhile.
+  std::shared_ptr<const CodingParams> params;
+  const PicParams* pps = nullptr;  // belongs to params
   SourceFrame* source = nullptr;
   Planes source_planes;  // a bottom field begins one line further
   PictureType type = kPictureI;
@@ -116,7 +117,7 @@ struct EncPicture {
   uint32_t output_delay = 0;    // dpb_output_delay
   int32_t refresh_row = -1;     // first macroblock row of the intra-refresh band; -1: none
 
-  // --- picture/, when the predecessor is reconstructed ---
+  // --- picture/ fills these when the predecessor is reconstructed ---
   DpbPicture* recon = nullptr;
   // Frame macroblocks use set 0. Field macroblocks use set 1, in the bottom macroblock of an MBAFF pair
   // set 2. A field picture has only set 1.
@@ -127,29 +128,29 @@ struct EncPicture {
   bool adaptive_marking = false;
   RefMarking marking[3];
 
-  // --- rate control ---
+  // --- rate control fills these ---
   int32_t qp = 0;
   bool skip_picture = false;          // every macroblock skipped, without decisions
-  bool coarse_chroma = false;         // over its limit at QP 51: chroma loses levels too
+  bool coarse_chroma = false;         // too large even at QP 51, so that chroma loses levels, too
   const int8_t* mb_qp_map = nullptr;  // by column and row of the picture
   uint32_t recode_count = 0;
   uint32_t bp_delay = 0, bp_offset = 0;  // initial CPB removal delay of a buffering period, 90 kHz
   uint32_t cpb_fullness_begin = 0, cpb_fullness_end = 0;
   uint32_t filler_bytes = 0;
 
-  // --- slice/: totals of the last analysis ---
+  // --- slice/ fills these: totals of the last analysis ---
   uint64_t estimated_bits = 0;  // all slices; the real size once the access unit is written
   uint64_t largest_slice_bits = 0;
   double avg_qp = 0;
-  uint32_t min_mb_qp = 51, max_mb_qp = 0;
+  uint32_t min_mb_qp = kMaxQp, max_mb_qp = 0;
 
   bool is(uint32_t flag) const { return (flags & flag) != 0; }
   bool is_field() const { return !is(kPicFrame); }
   bool is_bottom() const { return is(kPicBottomField); }
-  // A frame or the first field of one.
+  // True of frames and of the first field of a frame.
   bool is_first() const { return is(kPicFrame | kPicFirstField); }
 
-  // What time codes and time stamps count: fields as the host numbers them.
+  // Time codes and time stamps count the fields as the host numbers them.
   uint32_t presentation_field() const { return host_field(tick_position); }
   uint32_t decoding_field() const { return host_field(start_time); }
   uint32_t host_field(uint32_t tick) const {

@@ -49,7 +49,7 @@ struct PlaneStats {
 
 // One message of SEI user data, copied from the host when it gave the frame.
 struct UserDataItem {
-  uint32_t kind = 0;  // 1 registered (ITU-T T.35), 2 unregistered (begins with a UUID of 16 bytes)
+  uint32_t kind = 0;  // H264OUT_USER_DATA_REGISTERED or _UNREGISTERED, which begins with a UUID
   std::pmr::vector<uint8_t> payload;
 
   explicit UserDataItem(std::pmr::memory_resource* memory) : payload(memory) {}
@@ -104,8 +104,8 @@ struct SrcPictureInfo {
 // Picture timing in field ticks.
 struct FrameTiming {
   uint32_t tick = 0;  // position on the display time line
-  // From the frame's turn to leave the coded picture buffer. Negative for a B frame that is due before its
-  // turn, where the format limits the delay of the first frame.
+  // The time from the frame's turn to leave the coded picture buffer to its display. It is negative for a B
+  // frame that is due before its turn, where the format limits the delay of the first frame.
   int32_t output_delay = 0;
 };
 
@@ -117,7 +117,7 @@ struct SourceFrame {
   bool reference = false;
   bool flushed = false;  // became an anchor because the input ended or an IDR frame followed
   int32_t type_request = kRequestNone;
-  uint8_t pic_struct = 0;  // Table D-1
+  uint8_t pic_struct = 0;  // PicStruct
   uint32_t field_count = 2;
   FrameTiming timing;
 
@@ -137,7 +137,7 @@ struct SourceFrame {
   const uint16_t* masking = nullptr;
   uint32_t masking_mean = 0;
   uint32_t high_frequency_ratio = 0;
-  // With intra-only rate control: bits of each macroblock in relation to their mean.
+  // Only with intra-only rate control: the bits of each macroblock, divided by their mean.
   const double* activity_ratios = nullptr;
 
   UserDataList* user_data = nullptr;      // of this frame; never null while the frame is in use
@@ -151,7 +151,7 @@ struct SourceFrame {
   // decisions that look ahead use these and nothing newer, so that they do not depend on how fast the host
   // is.
   std::pmr::vector<SrcPictureInfo> following;
-  bool more_follow = true;  // false: `following` is all that is left before the end of the input
+  bool more_follow = true;  // false: only the frames in `following` are left before the end of the input
 
   explicit SourceFrame(std::pmr::memory_resource* memory)
       : private_data(memory), given_access_unit(memory), following(memory) {}

@@ -22,7 +22,7 @@ AspectRatio extended(int64_t width, int64_t height) {
   return {kExtendedSar, static_cast<int32_t>(width), static_cast<int32_t>(height)};
 }
 
-// The table's ratio next to width:height, or the ratio itself if none is near.
+// The ratio of Table E-1 that is nearest to width:height, or that ratio itself if none is near.
 AspectRatio nearest_ratio(int64_t width, int64_t height, bool always_extended) {
   AspectRatio best{};
   double best_deviation = kTolerance;
@@ -41,7 +41,7 @@ AspectRatio nearest_ratio(int64_t width, int64_t height, bool always_extended) {
 }  // namespace
 
 AspectRatio derive_aspect_ratio(const InternalSettings& settings, const FrameInfo& frame) {
-  if (settings.SAR_IDC != 0 && settings.SAR_IDC != 300) {
+  if (settings.SAR_IDC != 0 && settings.SAR_IDC != kAutoSar) {
     return {settings.SAR_IDC, settings.SAR_Width, settings.SAR_Height};
   }
   const bool always_extended = settings.ExtendedSar != 0;

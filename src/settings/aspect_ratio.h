@@ -13,7 +13,7 @@ struct AspectRatio {
   int32_t sar_width, sar_height;
 };
 
-// The shape of a sample: as the settings give it, or from the shape of the picture.
+// The sample aspect ratio: that of the settings, or what follows from the aspect ratio of the picture.
 AspectRatio derive_aspect_ratio(const InternalSettings& settings, const FrameInfo& frame);
 
 }  // namespace h264out

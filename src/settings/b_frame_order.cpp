@@ -7,7 +7,7 @@ namespace {
 
 using Pattern = std::array<BFramePlace, kMostBFrames>;
 
-// By number of frames less 1.
+// Both tables are indexed by the number of frames less 1. Their entries are {position, level}.
 constexpr Pattern kPyramid[kMostBFrames] = {
     {{{0, 0}}},
     {{{0, 1}, {1, 0}}},

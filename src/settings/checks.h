@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "settings/fields.h"
+#include "settings/host_fields.h"
 #include "settings/report.h"
 
 // The rules of H.264 and of this encoder for a host's settings, in the order in which they are checked.
@@ -13,17 +13,18 @@ namespace h264out {
 
 inline constexpr int32_t kHighestLevel = 52;  // level_id
 
-// Messages about a picture format call its parts by these.
+// Messages about a picture format name its parts by these numbers, as E1 to E3.
 inline constexpr int32_t kStructureNumber = 1;
 inline constexpr int32_t kSizeNumber = 2;
 inline constexpr int32_t kRateNumber = 3;
 
 enum class Verdict { kValid, kAdjusted, kInvalid };  // the worse of two is the larger
 
-// All of them. With `lenient` a level that is too low is reported, but doesn't make the settings invalid.
+// Checks all rules. With `lenient` a level that is too low is reported, but doesn't make the settings
+// invalid.
 Verdict check_settings(EncoderSettings& s, const HostCallbacks& host, bool adjust, bool lenient);
 
-// What a field may hold; fields.def explains the kinds.
+// What a field may hold; host_fields.def explains the kinds.
 enum RangeKind { kRange, kNonZero, kZeroToo, kPositive, kFlag };
 struct Range {
   RangeKind kind;
@@ -39,7 +40,7 @@ void check_range(Report& report, const char* rule, const char* key, int32_t numb
 template <class T, class Value>
 void check_range(Report& report, const char* rule, const FieldOf<T>& field, Value& value,
                  const Range& range) {
-  int32_t number = static_cast<int32_t>(value);  // a high bit of a bit set is out of range as a sign
+  int32_t number = static_cast<int32_t>(value);  // with its highest bit a bit set is negative: out of range
   check_range(report, rule, field.key, field.number, number, range);
   value = static_cast<Value>(number);
 }
@@ -62,8 +63,8 @@ int32_t fewest_references(const EncoderSettings& s);
 // The name by which messages call a profile.
 const char* settings_profile_name(int32_t profile_id);
 
-// What the HRD parameters can express of a bit rate or buffer size: see hrd_scale.h for `shift`. A scale of
-// 0 asks to choose one, and becomes the chosen one.
+// Rounds a bit rate or buffer size to what the HRD parameters can express; hrd_scale.h explains `shift`. A
+// scale of 0 asks to choose one, and becomes the chosen one.
 int32_t scale_for_stream(int32_t value, int32_t shift, int32_t& scale);
 
 }  // namespace h264out

@@ -6,12 +6,12 @@
 
 #include "settings/checks.h"
 #include "settings/convert.h"
-#include "settings/fields.h"
 #include "settings/frame_rate.h"
+#include "settings/host_fields.h"
 #include "settings/hrd_scale.h"
 #include "settings/levels.h"
 
-// Rules of the buffer model and of the levels.
+// Rules of the buffer model and of the H.264 levels.
 namespace h264out {
 namespace {
 
@@ -169,7 +169,7 @@ void lower_frame_rate(EncoderSettings& s, int32_t mbps, int32_t mbs) {
            (mbs_per_second(mbs, s) > mbps || timing_times_100(s) > rate_times_100(s.frame_rate)));
 }
 
-// Even the smallest value of too coarse a scale is above the limit.
+// Lets the scale be chosen anew if it is so coarse that even its smallest value is above the limit.
 void free_coarse_scale(int32_t limit, int32_t shift, int32_t& scale) {
   if (hrd_rounded(limit, shift, scale) > limit) scale = 0;
 }

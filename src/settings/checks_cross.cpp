@@ -3,15 +3,16 @@
 #include <cstdint>
 
 #include "settings/checks.h"
-#include "settings/fields.h"
 #include "settings/frame_rate.h"
 #include "settings/frame_timing.h"
+#include "settings/host_fields.h"
+#include "settings/levels.h"
 
 // Rules between fields.
 namespace h264out {
 namespace {
 
-// A value that another setting forces. It is always repaired, and not an error.
+// Gives a field the value that another setting forces on it. This is not counted as an error.
 void force(EncoderSettings& s, const Report& report, const char* condition, const Field& field, int32_t value,
            const char* key) {
   int32_t& actual = s.*field.member;
@@ -154,7 +155,7 @@ const char* settings_profile_name(int32_t profile_id) {
       return "High10";
     case H264OUT_PROFILE_HIGH_422:
       return "High422";
-    case 6:  // no host can choose it
+    case kHigh444ProfileIndex:
       return "High444";
     default:
       return "Baseline";

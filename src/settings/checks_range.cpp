@@ -5,8 +5,8 @@
 #include <iterator>
 
 #include "settings/checks.h"
-#include "settings/fields.h"
 #include "settings/frame_rate.h"
+#include "settings/host_fields.h"
 #include "settings/levels.h"
 
 namespace h264out {
@@ -131,7 +131,7 @@ void check_ranges(EncoderSettings& s, Report& report) {
   for (size_t i = 0; i < std::size(s.name); ++i)                         \
     check_range(report, "General", fields::name, s.name[i], {kind, minimum, maximum, repair});
 #define H264OUT_FIELD_CHECK(number, name, preset, function) function(s, report);
-#include "settings/fields.def"
+#include "settings/host_fields.def"
   check_scaling_lists(s, report);
 }
 

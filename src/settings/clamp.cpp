@@ -18,8 +18,8 @@ namespace {
 constexpr int32_t kMinBitrate = 1024;
 constexpr int32_t kMaxFramesPerSecond = 172;
 
-// One pass. The steps build on one another: each bound is taken from the settings as they are when its turn
-// comes.
+// One pass over the settings. The steps build on one another: each takes its bounds from what the earlier
+// ones have left.
 class ClampPass {
  public:
   ClampPass(InternalSettings& settings, const FrameInfo& frame)
@@ -73,7 +73,7 @@ class ClampPass {
     return s_.RCMode >= kVariableRate && s_.RCMode <= kQuantiserRatio && s_.uses_hrd();
   }
 
-  // Everything that follows divides by one of them.
+  // Later steps divide by these two.
   void time_base() { clamp_all(1, INT32_MAX, {&s_.TimeScale, &s_.NumUnitsInTick}); }
 
   void coding_format() {
@@ -81,7 +81,7 @@ class ClampPass {
     if (!known_profile) set(s_.Profile, kProfileMain);
     apply_profile_limits(change_, s_);
     if (level_row_index(s_.Level) < 0) set(s_.Level, kAutoLevel);
-    clamp(s_.ChromaFormat, 1, s_.Profile < kProfileHigh ? 1 : 2);
+    clamp(s_.ChromaFormat, kChroma420, s_.Profile < kProfileHigh ? kChroma420 : kChroma422);
     clamp(s_.EntropyMode, kEntropyCavlc, kEntropyCabac);
     clamp(s_.TransformType, kOnlyTransform4x4,
           s_.Profile < kProfileHigh ? kOnlyTransform4x4 : kOnlyTransform8x8);
@@ -119,8 +119,9 @@ class ClampPass {
   }
 
   void picture_order() {
-    // Half the range of picture order counts, two for a frame, spans the way from one anchor to the next, or
-    // from the first B picture to the anchor after the next where B pictures are references (clause 8.2.1.1).
+    // Half the range of picture order counts has to span the way from one anchor to the next, or from the
+    // first B picture to the anchor after the next where B pictures are references (clause 8.2.1.1). A frame
+    // takes two counts.
     const int32_t frames = s_.BFramesReference != 0 ? 2 * s_.BFramesCount + 1 : s_.BFramesCount + 1;
     const int32_t needed = std::bit_width(static_cast<uint32_t>(2 * frames - 1)) + 1;
     clamp(s_.Log2MaxPOC, std::max(needed, 4), 16);
@@ -152,9 +153,9 @@ class ClampPass {
   }
 
   void quantisers() {
-    clamp(s_.QuantMin, 0, std::min(s_.QuantMax, 51));
-    clamp(s_.QuantMax, s_.QuantMin, 51);
-    clamp_all(0, 51, {&s_.QuantI, &s_.QuantP, &s_.QuantB, &s_.QuantAlt});
+    clamp(s_.QuantMin, 0, std::min(s_.QuantMax, kMaxQp));
+    clamp(s_.QuantMax, s_.QuantMin, kMaxQp);
+    clamp_all(0, kMaxQp, {&s_.QuantI, &s_.QuantP, &s_.QuantB, &s_.QuantAlt});
     clamp_all(-12, 12, {&s_.CbOffset, &s_.CrOffset});
     for (int32_t& strength : s_.MaskingStrength) clamp(strength, -100, 100);
   }
@@ -190,7 +191,7 @@ class ClampPass {
     clamp(s_.CpbSize, s_.CpbSize > least - rounding ? 0 : least, largest);
   }
 
-  // HRD parameters cannot hold every rate and size.
+  // Rounds rate and size to what the HRD parameters can express.
   void representable_rates() {
     int32_t& governing = s_.RCMode == kConstantRate ? s_.AvgBitrate : s_.HssRate;
     const int32_t rate_scale =
@@ -282,7 +283,7 @@ class ClampPass {
   }
 
   void video_information() {
-    // The numbers of all later fields fit as well.
+    // These limits leave room for the numbers of all later fields in 32 bits.
     clamp(s_.PicNumOffset, 0, 1 << 29);
     clamp(s_.PulldownFieldOffset, 0, 1 << 30);
     clamp(s_.TimeScale, 1, int64_t{kMaxFramesPerSecond} * s_.NumUnitsInTick);
@@ -305,9 +306,11 @@ class ClampPass {
     clamp(s_.Lambda, 10, 150);
     clamp_all(0, 100, {&s_.DenoiseStrengthY, &s_.DenoiseStrengthC});
     clamp(s_.BlackLevel, 0, (1 << s_.BitDepthLuma) - 1);
-    for (int32_t* mode : {&s_.PixelRangeConversion, &s_.DeinterlaceSource}) {
-      if (*mode < 0 || *mode > 4) set(*mode, 4);
-    }
+    if (s_.PixelRangeConversion < H264OUT_RANGE_BY_FORMAT ||
+        s_.PixelRangeConversion > H264OUT_RANGE_KEEP_FULL)
+      set(s_.PixelRangeConversion, H264OUT_RANGE_KEEP_FULL);
+    if (s_.DeinterlaceSource < kKeepInterlaced || s_.DeinterlaceSource > kNoDeinterlacing)
+      set(s_.DeinterlaceSource, kNoDeinterlacing);
     clamp(s_.PulseReduction, 0, 10);
   }
 
@@ -329,12 +332,13 @@ class ClampPass {
   void xavc_long_gop() {
     const bool high = has(kTypeXavcHigh);
     const int32_t depth = high ? 8 : 10;
+    const int32_t chroma = high ? kChroma420 : kChroma422;
     const bool as_wanted = s_.Profile == (high ? kProfileHigh : kProfileHigh422) &&
-                           s_.ChromaFormat == (high ? 1 : 2) && s_.BitDepthLuma == depth &&
+                           s_.ChromaFormat == chroma && s_.BitDepthLuma == depth &&
                            s_.BitDepthChroma == depth && (!high || s_.RCMode == kVariableRate);
     if (!as_wanted) {
       set(s_.Profile, high ? kProfileHigh : kProfileHigh422);
-      set(s_.ChromaFormat, high ? 1 : 2);
+      set(s_.ChromaFormat, chroma);
       set_all(depth, {&s_.BitDepthLuma, &s_.BitDepthChroma});
       if (high) set(s_.InterlaceMode, kFrameCoding);
     }
@@ -353,7 +357,7 @@ class ClampPass {
   void intra_formats() {
     const bool high10 = has(kTypeHigh10Intra);
     set(s_.Profile, high10 ? kProfileHigh10 : kProfileHigh422);
-    set(s_.ChromaFormat, high10 ? 1 : 2);
+    set(s_.ChromaFormat, high10 ? kChroma420 : kChroma422);
     set(s_.EntropyMode, high10 ? kEntropyCabac : kEntropyCavlc);
     set_all(10, {&s_.BitDepthLuma, &s_.BitDepthChroma});
     if (s_.InterlaceMode == kFieldCoding) set(s_.InterlaceMode, kFrameCoding);

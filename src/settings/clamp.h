@@ -4,8 +4,8 @@
 
 #include "settings/internal_settings.h"
 
-// Bringing the settings into range. Nothing is printed and nothing refused but what no change could mend:
-// what the host ought to hear about is checked on its own record.
+// These functions bring the settings into range. They print nothing, and refuse only what no change could
+// mend: the host is told of its errors when its own record is checked (checks.h).
 namespace h264out {
 
 enum class ClampResult {
@@ -18,7 +18,8 @@ enum class ClampResult {
 // may need another one.
 ClampResult settings_validate_clamp(InternalSettings& settings, const FrameInfo& frame);
 
-// Passes until nothing changes any more. False: they don't settle, or the settings are impossible.
+// Repeats the pass until nothing changes any more. Returns false if the settings don't settle or are
+// impossible.
 bool settings_validate(InternalSettings& settings, const FrameInfo& frame);
 
 }  // namespace h264out

@@ -10,11 +10,11 @@
 namespace h264out {
 namespace {
 
-// 1.088 / 10 x 100 x 2^((QP - 12) / 3), each step rounded, and constant up to QP 12.
-constexpr std::array<int32_t, 52> mode_lambdas() {
+// 10.88 x 2^((QP - 12) / 3), rounded in two steps. Up to QP 12 it is constant.
+constexpr std::array<int32_t, kMaxQp + 1> mode_lambdas() {
   constexpr double kCubeRoots[3] = {1.0, 1.2599210498948732, 1.5874010519681994};
-  std::array<int32_t, 52> lambdas{};
-  for (int qp = 0; qp < 52; ++qp) {
+  std::array<int32_t, kMaxQp + 1> lambdas{};
+  for (int qp = 0; qp <= kMaxQp; ++qp) {
     const int steps = std::max(qp - 12, 0);
     const auto scaled = static_cast<int64_t>(100.0 * (1 << steps / 3) * kCubeRoots[steps % 3] + 0.5);
     lambdas[qp] = static_cast<int32_t>(scaled * 1088 / 10000);
@@ -47,7 +47,7 @@ PicParams picture_params(const InternalSettings& settings, const SeqParams& seq)
   pps.num_ref_idx_l1_default_active_minus1 = default_active_minus1(
       settings.BFramesCount > 0 ? settings.NumRefFrames : 0, seq.field_pic_coding, settings.MaxL1Active);
   pps.weighted_pred_flag = settings.WeightedPred != 0 || settings.WeightedBiPred != 0;
-  pps.weighted_bipred_idc = settings.WeightedBiPred != 0 ? 1 : 0;
+  pps.weighted_bipred_idc = settings.WeightedBiPred != 0 ? kExplicitWeights : kDefaultWeights;
   pps.pic_init_qp_minus26 = settings.PicInitQpMinus26;
   pps.pic_init_qs_minus26 = settings.PicInitQsMinus26;
   pps.chroma_qp_index_offset = settings.CbOffset;
@@ -70,7 +70,7 @@ std::shared_ptr<CodingParams> make_params(std::pmr::memory_resource* memory) {
 
 }  // namespace
 
-const std::array<int32_t, 52> CodingParams::lambda = mode_lambdas();
+const std::array<int32_t, kMaxQp + 1> CodingParams::lambda = mode_lambdas();
 
 std::shared_ptr<const CodingParams> derive_coding_params(const InternalSettings& settings,
                                                          const FrameInfo& frame,

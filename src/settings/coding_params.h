@@ -65,12 +65,12 @@ struct VuiParams {
   bool overscan_info_present_flag = false;
   bool overscan_appropriate_flag = false;
   bool video_signal_type_present_flag = false;
-  int32_t video_format = 5;
+  int32_t video_format = kUnspecifiedSystem;
   bool video_full_range_flag = false;
   bool colour_description_present_flag = false;
-  int32_t colour_primaries = 2;
-  int32_t transfer_characteristics = 2;
-  int32_t matrix_coefficients = 2;
+  int32_t colour_primaries = kColourUnspecified;
+  int32_t transfer_characteristics = kColourUnspecified;
+  int32_t matrix_coefficients = kColourUnspecified;
   bool chroma_loc_info_present_flag = false;
   int32_t chroma_sample_loc_type_top_field = 0;
   int32_t chroma_sample_loc_type_bottom_field = 0;
@@ -109,7 +109,7 @@ struct SeqParams {
   int32_t constraint_set4_to_7 = 0;  // constraint_set4_flag, constraint_set5_flag, reserved_zero_2bits
   int32_t level_idc = 0;             // as written: level 1b is 11 or 9
   int32_t seq_parameter_set_id = 0;
-  int32_t chroma_format_idc = 1;
+  int32_t chroma_format_idc = kChroma420;
   bool separate_colour_plane_flag = false;
   int32_t bit_depth_luma_minus8 = 0;
   int32_t bit_depth_chroma_minus8 = 0;
@@ -118,7 +118,7 @@ struct SeqParams {
   int32_t log2_max_frame_num_minus4 = 0;
   int32_t pic_order_cnt_type = 0;  // our own streams have 0 or 2
   int32_t log2_max_pic_order_cnt_lsb_minus4 = 0;
-  bool delta_pic_order_always_zero_flag = false;  // this and the next four: type 1
+  bool delta_pic_order_always_zero_flag = false;  // this and the next four belong to pic_order_cnt_type 1
   int32_t offset_for_non_ref_pic = 0;
   int32_t offset_for_top_to_bottom_field = 0;
   int32_t num_ref_frames_in_pic_order_cnt_cycle = 0;
@@ -142,7 +142,7 @@ struct SeqParams {
   friend bool operator==(const SeqParams&, const SeqParams&) = default;
 };
 
-// Sequence parameter set extension; sent when aux_format_idc is above 0.
+// Sequence parameter set extension. It is sent when aux_format_idc is above 0.
 struct SeqExtParams {
   int32_t seq_parameter_set_id = 0;
   int32_t aux_format_idc = -1;
@@ -153,7 +153,10 @@ struct SeqExtParams {
   bool additional_extension_flag = false;
 };
 
-// Picture parameter set. We write one slice group only.
+// weighted_bipred_idc.
+enum BipredWeights : int32_t { kDefaultWeights = 0, kExplicitWeights = 1, kImplicitWeights = 2 };
+
+// Picture parameter set. The encoder's own have a single slice group.
 struct PicParams {
   int32_t pic_parameter_set_id = 0;
   int32_t seq_parameter_set_id = 0;
@@ -163,7 +166,7 @@ struct PicParams {
   int32_t num_ref_idx_l0_default_active_minus1 = 0;
   int32_t num_ref_idx_l1_default_active_minus1 = 0;
   bool weighted_pred_flag = false;
-  int32_t weighted_bipred_idc = 0;
+  int32_t weighted_bipred_idc = kDefaultWeights;
   int32_t pic_init_qp_minus26 = 0;
   int32_t pic_init_qs_minus26 = 0;
   int32_t chroma_qp_index_offset = 0;
@@ -181,7 +184,7 @@ struct PicParams {
 // the one that it was started with.
 struct CodingParams {
   explicit CodingParams(std::pmr::memory_resource* memory) : pic_params(memory), config_param_set(memory) {}
-  CodingParams(const CodingParams&) = delete;  // it would take its memory from elsewhere
+  CodingParams(const CodingParams&) = delete;  // a copy would take its memory from elsewhere
   CodingParams& operator=(const CodingParams&) = default;
 
   InternalSettings settings;
@@ -191,20 +194,20 @@ struct CodingParams {
   std::pmr::vector<PicParams> pic_params;  // by pic_parameter_set_id; at least one
   PlaneGeometry luma, chroma, mb_map;
   const LevelLimitsRow* level_row = nullptr;
-  std::pmr::vector<uint8_t> config_param_set;  // of the configuration module, for the stream; may be empty
+  std::pmr::vector<uint8_t> config_param_set;  // what the configuration module adds to the stream, or empty
 
-  static const std::array<int32_t, 52> lambda;  // of the mode decision, by QP
+  static const std::array<int32_t, kMaxQp + 1> lambda;  // weighs bits against errors in mode decision, by QP
 };
 
-// From clamped settings and a codable frame size. The result's settings may ask for more SEI messages, so
-// keep the given ones to compare a later update with. Throws std::bad_alloc.
+// Derives the parameters from clamped settings and a codable frame size. The result's settings may ask for
+// more SEI messages, so keep the given ones to compare a later update with. Throws std::bad_alloc.
 std::shared_ptr<const CodingParams> derive_coding_params(const InternalSettings& settings,
                                                          const FrameInfo& frame,
                                                          std::span<const uint8_t> config_param_set,
                                                          std::pmr::memory_resource* memory);
 
-// The same parameters with the coding tools of an update. Parameter sets stay as they are, as the stream has
-// them already.
+// Returns the same parameters with the coding tools of an update. Parameter sets do not change, as they have
+// been sent already.
 std::shared_ptr<const CodingParams> with_tools(const CodingParams& params, const InternalSettings& update,
                                                std::pmr::memory_resource* memory);
 

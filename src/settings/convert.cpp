@@ -115,7 +115,7 @@ constexpr SharedSetting kSharedValues[] = {
     {&Own::AllowedGapsInFrameNum, &Host::frame_num_gaps_allowed_flag},
 };
 
-// Any value of the host but 0 is 1.
+// Flags: any value of the host but 0 becomes 1.
 constexpr SharedSetting kSharedFlags[] = {
     {&Own::EnableSCD, &Host::vcsd_mode},
     {&Own::AdaptiveB, &Host::adaptive_b_frames},
@@ -139,7 +139,7 @@ constexpr SharedSetting kSharedFlags[] = {
     {&Own::BottomFieldPocPresent, &Host::poc_flag},
 };
 
-// Taken from the host, but not reported back.
+// These settings are taken from the host, but not reported back.
 constexpr SharedSetting kHostOnlyValues[] = {
     {&Own::BitDepthLuma, &Host::bit_depth_luma},
     {&Own::BitDepthChroma, &Host::bit_depth_chroma},
@@ -175,12 +175,11 @@ auto lists_8x8(Host& host) {
 // --- from the host ---
 
 void take_format(InternalSettings& own, const EncoderSettings& host) {
-  own.Profile =
-      host.profile_id == 2 ? kProfileMain : level_profile_idc(host.profile_id);  // 2 is not offered to hosts
+  own.Profile = host.profile_id == kExtendedProfileIndex ? kProfileMain : level_profile_idc(host.profile_id);
   own.Level = host.level_id == 0 ? kAutoLevel : host.level_id;
   own.ChromaFormat = host.chroma_format >= H264OUT_CHROMA_400 && host.chroma_format <= H264OUT_CHROMA_444
                          ? host.chroma_format - 1
-                         : 1;
+                         : kChroma420;
   own.TransformType = own.Profile >= kProfileHigh ? kBothTransforms : kOnlyTransform4x4;
   own.InterlaceMode = host.interlace_mode == H264OUT_INTERLACED || host.interlace_mode == H264OUT_MBAFF
                           ? host.interlace_mode
@@ -236,8 +235,10 @@ void take_stream(InternalSettings& own, const EncoderSettings& host) {
   own.VUIFlags = static_cast<int32_t>(host.vui_presentation);
   own.CustomBitFlags = static_cast<int32_t>(host.custom_bit_flags);
   if (host.video_format == -1) own.VideoFormat = tv_system_of_picture(host);
-  own.VideoFullRange =
-      host.convert_pixel_range == kLimitedToFull || host.convert_pixel_range == kKeepFull ? 1 : 0;
+  own.VideoFullRange = host.convert_pixel_range == H264OUT_RANGE_LIMITED_TO_FULL ||
+                               host.convert_pixel_range == H264OUT_RANGE_KEEP_FULL
+                           ? 1
+                           : 0;
   own.PicNumOffset = saturate(int64_t{2} * host.timestamp_offset);
   own.PulldownFieldOffset = displayed_fields(host.video_pulldown_flag, host.timestamp_offset);
 }

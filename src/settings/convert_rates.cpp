@@ -73,8 +73,8 @@ void settings_normalize_frame_rate(EncoderSettings& host) {
     host.num_units_in_tick = timing.num_units_in_tick;
     host.frame_rate = timing.rate();
   }
-  if (!(host.frame_rate <= kMaxTimeScale))
-    return;  // not a rate, perhaps not a number: for the checks to refuse
+  // Larger values, and those that are not numbers, are left to the checks, which refuse them.
+  if (!(host.frame_rate <= kMaxTimeScale)) return;
   if (host.frame_rate > 0) {
     host.frame_rate = exact_rate(host.frame_rate);
     if (rate_times_100(host.frame_rate) != timing_times_100(host)) take_timing_of_rate(host);

@@ -10,7 +10,8 @@
 namespace h264out {
 namespace {
 
-// Also for settings whose buffer model is still to follow from their rate mode.
+// Whether the stream will have output times. At a constant rate it will, even if clamping has not yet
+// switched on the buffer model.
 bool have_output_times(const InternalSettings& settings) {
   const int32_t mode = settings.RCMode;
   return mode == kConstantRate || ((mode == kVariableRate || mode == kQuantiserRatio) && settings.uses_hrd());
@@ -25,7 +26,7 @@ class OutputModel {
 
   int32_t most_frames() const { return most_frames_; }
 
-  // An anchor and the B frames before it.
+  // Feeds an anchor and then the B frames that are displayed before it.
   void add_group(size_t b_frames) {
     std::array<Shown, kMostBFrames + 1> shown;
     for (size_t i = 0; i <= b_frames; ++i) {

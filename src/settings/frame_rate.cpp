@@ -39,7 +39,7 @@ TvSystem tv_system_of_rate(int64_t rate) {
   }
 }
 
-// The same, also for rates that are derived from those of a system.
+// Does the same, and also knows rates that are fractions or multiples of those of a system.
 TvSystem tv_system_of_related_rate(int64_t rate) {
   if (rate == 500 || rate == 10000) return kPal;
   if (rate == 1499 || rate == 11988) return kNtsc;

@@ -12,13 +12,13 @@ namespace h264out {
 
 inline constexpr int32_t kMaxTimeScale = 27'000'000;
 
-// -1 for what is not a frame rate that the timing fields could express.
+// Returns -1 for a number that the timing fields cannot express as a frame rate.
 int64_t rate_times_100(double frame_rate);
 
 // The rate of time_scale and num_units_in_tick, 0 if they have none.
 int64_t timing_times_100(const EncoderSettings& settings);
 
-// The television system that the frame rate belongs to, or else the height.
+// The television system that the frame rate belongs to, or else that of the frame height.
 TvSystem tv_system_of_picture(const EncoderSettings& settings);
 
 // Writes the frame rate and what goes with it: timing, video_format and timestamp_flag. The rate is at

@@ -42,8 +42,11 @@ int32_t displayed_fields(int32_t pulldown_mode, int32_t frames) {
 }
 
 uint8_t pic_struct_of_frame(const InternalSettings& settings, int32_t input_number, uint8_t wish) {
-  // Two and three fields in turn: top bottom top, bottom top, bottom top bottom, top bottom.
-  static constexpr uint8_t kPulldown[2][4] = {{4, 6, 3, 5}, {3, 5, 4, 6}};  // bottom or top field first
+  // Frames show two and three fields in turn, and top and bottom fields alternate all the time. The first row
+  // begins with a bottom field, the second one with a top field.
+  static constexpr uint8_t kPulldown[2][4] = {
+      {kShowBottomTop, kShowBottomTopBottom, kShowTopBottom, kShowTopBottomTop},
+      {kShowTopBottom, kShowTopBottomTop, kShowBottomTop, kShowBottomTopBottom}};
   const int32_t phase = settings.PicNumOffset / 2 + input_number;
   const int top_first = settings.TopFieldFirst != 0;
   switch (settings.PulldownMode) {
@@ -52,17 +55,18 @@ uint8_t pic_struct_of_frame(const InternalSettings& settings, int32_t input_numb
     case kPulldownThreeTwo:
       return kPulldown[top_first][(phase + 1) & 3];
     case kPulldownDoubleTriple:
-      return (phase & 1) != 0 ? 8 : 7;
+      return (phase & 1) != 0 ? kShowFrameThrice : kShowFrameTwice;
     case kPulldownTripleDouble:
-      return (phase & 1) != 0 ? 7 : 8;
+      return (phase & 1) != 0 ? kShowFrameTwice : kShowFrameThrice;
     case kPulldownByFrame:
       return wish;
     case kPulldownDouble:
-      return 7;
+      return kShowFrameTwice;
     case kPulldownTriple:
-      return 8;
+      return kShowFrameThrice;
     default:
-      return settings.InterlaceMode == kFrameCoding ? 0 : top_first ? 3 : 4;
+      if (settings.InterlaceMode == kFrameCoding) return kShowFrame;
+      return top_first ? kShowTopBottom : kShowBottomTop;
   }
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int32_t kUsualPerformance = 9;
 
-// Checks print only where the host has printers, errors of a call always.
+// Messages of the checks are for hosts that have printers. (Errors of a call are also printed without.)
 HostCallbacks check_printers(HostGetRc get_rc) {
   return HostCallbacks(get_rc, HostCallbacks::MissingPrinters::kAreSilent);
 }

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int32_t kReferences[16] = {1, 1, 2, 2, 3, 3, 3, 3, 3, 3, 3, 4, 4, 4, 5, 7};
 
-// A share of the picture's larger side that doubles every three levels, as 2^n - 1.
+// The range is 2^n - 1, from a share of the picture's larger side that doubles every three levels.
 int32_t search_range(const InternalSettings& settings, const FrameInfo& frame, int32_t level) {
   if (level == 0) return 0;
   const int32_t height = settings.InterlaceMode == kFieldCoding ? frame.Height / 2 : frame.Height;

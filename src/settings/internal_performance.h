@@ -4,10 +4,10 @@
 
 namespace h264out {
 
-// Sets the coding tools as the settings' PerformanceLevel has them, and clamps the settings. False, with
-// nothing changed: the level is not one, or PerformanceLevelOff is set.
+// Sets the coding tools as the settings' PerformanceLevel has them, and clamps the settings. If that number
+// is out of range or PerformanceLevelOff is set, it returns false and changes nothing.
 //
-// No exported function comes here: h264OutVideoPerformance changes the host's record (performance.h).
+// No exported function calls this: h264OutVideoPerformance changes the host's record (performance.h).
 bool enc_apply_performance_level(InternalSettings& settings, const FrameInfo& frame);
 
 }  // namespace h264out

@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "h264/chroma_format.h"
+
 // The settings that the encoder works on. They come from the host's EncoderSettings (convert.h), are brought
 // into range once (clamp.h), and reach every module inside CodingParams.
 namespace h264out {
@@ -17,7 +19,8 @@ using Text = std::array<char, N>;  // ends with 0
 using ScalingLists4x4 = std::array<std::array<uint8_t, 16>, 6>;
 using ScalingLists8x8 = std::array<std::array<uint8_t, 64>, 2>;
 
-inline constexpr int32_t kAutoLevel = 100;
+inline constexpr int32_t kAutoLevel = 100;  // Level: the lowest one that holds the settings
+inline constexpr int32_t kAutoSar = 300;    // SAR_IDC: derived, as with 0
 inline constexpr int32_t kMaxQp = 51;
 
 // Profile: profile_idc (Annex A).
@@ -79,25 +82,31 @@ enum LoopFilter : int32_t { kFilterAllEdges = 0, kFilterOff = 1, kFilterInsideSl
 // AIRMode: 1 to 3 are the macroblock rows that are refreshed together.
 enum IntraRefresh : int32_t { kNoIntraRefresh = 0, kIntraRefreshSingleRows = 4 };
 
-// PixelRangeConversion.
-enum RangeConversion : int32_t {
-  kRangeByFormat = 0,  // the pixel format says whether the source has full range; the stream has limited
-  kFullToLimited = 1,
-  kLimitedToFull = 2,
-  kKeepLimited = 3,
-  kKeepFull = 4,
-};
-
 // DeinterlaceSource.
 enum Deinterlacing : int32_t {
   kKeepInterlaced = 0,
   kKeepEvenLines = 1,
   kKeepOddLines = 2,
   kBlendFields = 3,
+  kNoDeinterlacing = 4,  // the same as kKeepInterlaced
 };
 
 // VideoFormat: video_format of Table E-2.
 enum TvSystem : int32_t { kComponentVideo = 0, kPal = 1, kNtsc = 2, kUnspecifiedSystem = 5 };
+
+// ColourPrimaries, TransferCharacteristics and MatrixCoefficients: the values of Tables E-3 to E-5. Most
+// standards have the same number in all three.
+enum ColourCode : int32_t {
+  kColourBt709 = 1,  // HDTV
+  kColourUnspecified = 2,
+  kColourBt470M = 4,     // the matrix is that of the FCC
+  kColourBt470BG = 5,    // television with 625 lines
+  kColourSmpte170M = 6,  // television with 525 lines
+  kColourSmpte240M = 7,
+  kColourBt2020 = 9,  // primaries and matrix
+  kTransferLinear = 8,
+  kTransferBt2020 = 14,
+};
 
 // PulldownMode: how long frames are displayed. Modes 1 and 2 make 30 frames a second of 24, modes 4 and 5
 // make 60. What each means in numbers is in frame_timing.h.
@@ -177,7 +186,7 @@ struct InternalSettings {
   }
 };
 
-// The source frames.
+// The size of the source frames.
 struct FrameInfo {
   int32_t Width = 352;
   int32_t Height = 288;

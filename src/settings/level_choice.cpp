@@ -13,7 +13,7 @@ constexpr int32_t kMaxReferences = 16;
 constexpr int32_t kLowestInterlacedLevel = 21;
 constexpr int32_t kLowestProgressiveOnlyLevel = 42;
 
-// Of the frame as it is coded.
+// The macroblocks of a frame as it is coded: each field of interlaced video has whole macroblock rows.
 int32_t frame_size_mbs(const InternalSettings& settings, const FrameInfo& frame) {
   return level_frame_size_mbs(frame.Width, frame.Height, settings.InterlaceMode == kFrameCoding);
 }
@@ -44,7 +44,7 @@ int32_t references_that_fit(const InternalSettings& settings, const FrameInfo& f
   return references;
 }
 
-// False: the level has no frame rate for this frame size.
+// Returns false if frames of this size are too large for any frame rate at this level.
 bool lower_frame_rate(SettingChanges& change, InternalSettings& settings, int32_t frame_size,
                       int32_t max_mbps) {
   if (mbs_per_second(settings, frame_size) <= max_mbps) return true;
@@ -110,7 +110,7 @@ int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& fra
   const int64_t cpb = settings.uses_hrd() ? settings.CpbSize : 0;
   const int64_t bitrate = needed_bitrate(settings);
   const int64_t factor = level_factor(settings);
-  // A level that the host has chosen is not held to the sides.
+  // The limit of the frame's sides only counts where the level is chosen here, not by the host.
   const int32_t for_sides =
       settings.Level == kAutoLevel
           ? level_fs_for_sides(frame.Width, frame.Height, settings.InterlaceMode == kFrameCoding)

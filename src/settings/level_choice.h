@@ -8,7 +8,7 @@
 // What the profile and the level allow, for settings that are in range otherwise.
 namespace h264out {
 
-// Switches off what the profile does not know.
+// Switches off the tools that the profile does not have.
 void apply_profile_limits(SettingChanges& change, InternalSettings& settings);
 
 // The lowest level whose limits hold the settings; the highest one if none does.
@@ -18,7 +18,7 @@ int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& fra
 // their output, at most 16.
 int32_t level_reference_capacity(const InternalSettings& settings, const FrameInfo& frame);
 
-// Cuts the settings down to the chosen level. False: it cannot hold them.
+// Cuts the settings down to the chosen level. Returns false if it cannot hold them.
 bool apply_level_limits(SettingChanges& change, InternalSettings& settings, const FrameInfo& frame);
 
 }  // namespace h264out

@@ -12,7 +12,7 @@ constexpr int32_t kUnlimited = 0x0FFFFFFF;
 
 constexpr LevelLimitsRow kLevels[] = {
     {10, 1485, 99, 396, 64, 175, 63, 2, kUnlimited},
-    {16, 1485, 99, 396, 128, 350, 63, 2, kUnlimited},
+    {kLevel1b, 1485, 99, 396, 128, 350, 63, 2, kUnlimited},
     {11, 3000, 396, 900, 192, 500, 127, 2, kUnlimited},
     {12, 6000, 396, 2376, 384, 1000, 127, 2, kUnlimited},
     {13, 11880, 396, 2376, 768, 2000, 127, 2, kUnlimited},

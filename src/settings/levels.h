@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <span>
 
-// Limits of ITU-T H.264, Tables. A level is named by its level_idc, level 1b by 16.
+// Limits of ITU-T H.264, Tables. A level is named by its level_idc, level 1b by kLevel1b.
 namespace h264out {
 
 struct LevelLimitsRow {
@@ -18,6 +18,9 @@ struct LevelLimitsRow {
   int32_t MaxMvsPer2Mb;
 };
 
+// Level 1b has no level_idc of its own: streams write 11 or 9 (A.3.1, A.3.2).
+inline constexpr int32_t kLevel1b = 16;
+
 // Answer of the searches below where no level is high enough.
 inline constexpr int32_t kNoLevel = 100;
 
@@ -26,16 +29,21 @@ std::span<const LevelLimitsRow> level_rows();  // from the lowest level to the h
 // Positions in the tables, -1 for what is not in them. That of a profile is also the host's profile_id.
 int32_t level_row_index(int32_t level_idc);
 int32_t level_profile_index(int32_t profile_idc);
+// These profiles are in the table, but hosts cannot choose them.
+inline constexpr int32_t kExtendedProfileIndex = 2;
+inline constexpr int32_t kHigh444ProfileIndex = 6;
 
 // The profile_idc at a position; Main for one that is not in the table.
 int32_t level_profile_idc(int32_t profile_index);
 
-// Grows with the level, which level_idc does not: level 1b stands between 1 and 1.1. kNoLevel is above all.
+// A number that grows with the level, which level_idc does not: level 1b stands between 1 and 1.1. That of
+// kNoLevel is above all.
 constexpr int32_t level_order(int32_t level_idc) {
-  return level_idc == 16 ? 21 : 2 * level_idc;
+  return level_idc == kLevel1b ? 21 : 2 * level_idc;
 }
 
-// cpbBrVclFactor or cpbBrNalFactor of a profile, in the same way.
+// cpbBrVclFactor or cpbBrNalFactor (A.3.3) of the profile at a position; that of Main for one that is not in
+// the table.
 int32_t level_cpb_br_factor(bool vcl, int32_t profile_index);
 
 // Sizes in macroblocks. Without `frame_only` each field has whole macroblock rows.

@@ -53,7 +53,8 @@ void apply_performance_level(EncoderSettings& s, int32_t level) {
   s.enable_fast_intra_decisions = tools.fast_intra();
   s.use_hadamard_transform = tools.hadamard();
   s.fast_rd_optimization = !tools.trial_coding();
-  s.entropy_coding_mode = tools.cabac() && s.profile_id != H264OUT_PROFILE_BASELINE && s.profile_id != 2;
+  s.entropy_coding_mode =
+      tools.cabac() && s.profile_id != H264OUT_PROFILE_BASELINE && s.profile_id != kExtendedProfileIndex;
   s.live_mode = tools.live();
   s.search_range = search_range(s, level);
   set_references(s, level);

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int32_t kMargin = 32;  // of the luma plane
 
-// `alignment` is a power of two in both directions.
+// `align_x` and `align_y` are powers of two.
 PlaneGeometry plane_geometry(int32_t width, int32_t height, int32_t align_x, int32_t align_y, int32_t margin,
                              int32_t field_shift) {
   PlaneGeometry plane;
@@ -41,9 +41,9 @@ FrameGeometry frame_geometry(const InternalSettings& settings, const FrameInfo& 
   geometry.luma = plane_geometry(frame.Width & ~1, frame.Height & ~1, 16, align_y, kMargin, field_shift);
 
   const PlaneGeometry& luma = geometry.luma;
-  if (settings.ChromaFormat != 0) {
-    const int32_t divide_x = settings.ChromaFormat == 3 ? 1 : 2;
-    const int32_t divide_y = settings.ChromaFormat == 1 ? 2 : 1;
+  if (settings.ChromaFormat != kChroma400) {
+    const int32_t divide_x = settings.ChromaFormat == kChroma444 ? 1 : 2;
+    const int32_t divide_y = settings.ChromaFormat == kChroma420 ? 2 : 1;
     geometry.chroma = plane_geometry(luma.aligned_width / divide_x, luma.aligned_height / divide_y, 1, 1,
                                      kMargin / std::min(divide_x, divide_y), field_shift);
   }

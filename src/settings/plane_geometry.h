@@ -7,7 +7,7 @@ namespace h264out {
 struct InternalSettings;
 struct FrameInfo;
 
-// Layout of the planes that an encoder allocates; in samples, or in macroblocks for the macroblock map.
+// Layout of a plane that an encoder allocates, in samples. That of the macroblock map is in macroblocks.
 struct PlaneGeometry {
   int32_t width = 0;
   int32_t height = 0;
@@ -23,10 +23,10 @@ struct FrameGeometry {
   PlaneGeometry luma, chroma, mb_map;
 };
 
-// Both sizes are at least 1 and the planes can be counted in 31 bits.
+// Whether both sizes are at least 2 and the samples of a plane can be counted in 31 bits.
 bool frame_size_is_codable(int32_t width, int32_t height);
 
-// For a codable frame size.
+// The layout of the planes for a codable frame size.
 FrameGeometry frame_geometry(const InternalSettings& settings, const FrameInfo& frame);
 
 }  // namespace h264out

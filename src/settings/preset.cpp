@@ -16,7 +16,7 @@ void set_common_defaults(EncoderSettings& s, const PresetRun& run, const Picture
 #define H264OUT_FIELD(number, name, preset, ...) s.name = preset;
 #define H264OUT_FIELD_LIST(...)
 #define H264OUT_FIELD_CHECK H264OUT_FIELD
-#include "settings/fields.def"
+#include "settings/host_fields.def"
   const Preset& preset = run.preset;
   s.video_type = preset.video_type;
   s.profile_id = preset.profile;
@@ -33,7 +33,7 @@ void set_common_defaults(EncoderSettings& s, const PresetRun& run, const Picture
   set_frame_rate(s, picture.rate);
 }
 
-// The profile decides on some tools whatever the type says.
+// Switches off the tools that the profile does not have, before the values of the type are set.
 void set_profile_defaults(EncoderSettings& s) {
   if (s.profile_id < H264OUT_PROFILE_HIGH) s.enable_intra_8x8 = s.enable_inter_8x8 = 0;
   if (s.profile_id == H264OUT_PROFILE_BASELINE) {

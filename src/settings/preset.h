@@ -7,18 +7,21 @@
 #include <span>
 
 #include "settings/checks.h"
-#include "settings/fields.h"
+#include "settings/host_fields.h"
 #include "settings/report.h"
 
 // A preset is what a video type makes of the host's settings: defaults that suit it, and rules. Types are
 // rows of data; what a family of types does in its own way is in its functions. Both are in presets/.
 namespace h264out {
 
+// Marks a structure that the host leaves to the preset.
+inline constexpr int32_t kAnyStructure = -1;
+
 // The frames that a host asks for, or has in its settings.
 struct PictureFormat {
   int32_t width;
   int32_t height;
-  int32_t structure;  // interlace_mode, -1 if not given
+  int32_t structure;  // interlace_mode, or kAnyStructure
   int64_t rate;       // frames per second times 100, 0 if not given
 };
 
@@ -86,10 +89,11 @@ struct PresetFamily {
   void (*check)(PresetRun& run);
 };
 
-// Null for a type without preset.
+// Returns null for a type without preset.
 const Preset* find_preset(int32_t video_type);
 
-// Makes settings from nothing. kInvalid: the type has no such format; the settings are then empty.
+// Fills the settings with those of the preset. Returns kInvalid, and leaves the settings empty, if the type
+// has no such picture format.
 Verdict apply_preset(const Preset& preset, PictureFormat picture, EncoderSettings& s,
                      const HostCallbacks& host);
 
@@ -97,18 +101,18 @@ Verdict apply_preset(const Preset& preset, PictureFormat picture, EncoderSetting
 Verdict check_with_preset(const Preset& preset, EncoderSettings& s, const HostCallbacks& host, bool adjust,
                           bool lenient);
 
-// Common pieces for families.
+// --- These are common pieces for families.
 
 void set_values(EncoderSettings& s, std::span<const Prescribed> values);
 
-// The buffer is in bits.
+// Writes the rates as they are. The buffer is in bits.
 void write_bit_rates(EncoderSettings& s, int32_t mode, int32_t bit_rate, int32_t max_bit_rate,
                      int32_t buffer);
 
-// Rounds them to what the HRD parameters can express.
+// Writes the rates after rounding them to what the HRD parameters can express.
 void set_bit_rates(EncoderSettings& s, int32_t mode, int32_t bit_rate, int32_t max_bit_rate, int32_t buffer);
 
-// The same with a buffer for four seconds, as far as the level has room for it.
+// Does the same with a buffer for four seconds, or the largest one of the level if that is smaller.
 void set_usual_bit_rates(PresetRun& run);
 void set_usual_bit_rates(EncoderSettings& s, int32_t mode, int32_t bit_rate, int32_t max_bit_rate);
 

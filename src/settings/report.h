@@ -8,7 +8,7 @@
 
 namespace h264out {
 
-// A printf format that is known to fit its arguments.
+// A printf format that the compiler has checked against its arguments.
 template <class... Args>
 class MessageFormat {
  public:
@@ -45,7 +45,7 @@ class Report {
   bool adjusts() const { return adjust_; }
   int32_t errors() const { return errors_; }
 
-  // A violated rule. Returns whether to repair it; the message then ends in `note`, else in a point.
+  // Reports a violated rule. Returns whether to repair it; the message then ends in `note`, else in a point.
   template <class... Args>
   [[nodiscard]] bool violated(const char* note,
                               MessageFormat<std::type_identity_t<Args>..., const char*> format,
@@ -55,14 +55,14 @@ class Report {
     return adjust_;
   }
 
-  // A violated rule that cannot be repaired.
+  // Reports a violated rule that cannot be repaired.
   template <class... Args>
   void failed(MessageFormat<std::type_identity_t<Args>...> format, Args... args) {
     ++errors_;
     host_.err_printf(format.text(), args...);
   }
 
-  // Not counted: an error that is tolerated or has been repaired for good, a warning, information.
+  // The rest is not counted: errors that are tolerated or have been repaired for good, warnings, information.
   template <class... Args>
   void tolerated(MessageFormat<std::type_identity_t<Args>...> format, Args... args) const {
     host_.err_printf(format.text(), args...);

@@ -17,15 +17,15 @@ namespace {
 void set_profile_and_level(SeqParams& seq, const InternalSettings& settings, int32_t level) {
   const auto has = [&](TypeFlag flag) { return video_type_has(settings.VideoType, flag); };
   seq.profile_idc = settings.Profile;
-  // Of our streams, only those of Baseline keep the rules of another profile too.
+  // Of the encoder's profiles, only Baseline streams also keep the rules of another one.
   const bool baseline = settings.Profile == kProfileBaseline;
   seq.constraint_set0_flag = baseline;
   seq.constraint_set1_flag = settings.Profile == kProfileMain || (baseline && has(kTypeConstraintSet1));
   seq.constraint_set2_flag = settings.Profile == kProfileExtended || (baseline && has(kTypeOneSeg));
   seq.constraint_set3_flag = has(kTypeAllIntra);
   seq.level_idc = level;
-  if (level == 16) {
-    // Level 1b, clause A.3.1 and A.3.2.
+  if (level == kLevel1b) {
+    // Profiles below High tell it from level 1.1 by a flag; the others write 9.
     const bool by_flag = settings.Profile < kProfileHigh;
     seq.level_idc = by_flag ? 11 : 9;
     seq.constraint_set3_flag |= by_flag;
@@ -44,8 +44,10 @@ void set_picture_size(SeqParams& seq, const InternalSettings& settings, const Fr
   const int32_t spare_columns = luma.aligned_width - luma.width;
   const int32_t spare_lines = luma.aligned_height - luma.height;
   seq.frame_cropping_flag = spare_columns != 0 || spare_lines != 0;
-  seq.frame_crop_right_offset = spare_columns >> (settings.ChromaFormat == 1 || settings.ChromaFormat == 2);
-  seq.frame_crop_bottom_offset = spare_lines >> ((settings.ChromaFormat == 1) + field_shift);
+  const bool half_width = settings.ChromaFormat == kChroma420 || settings.ChromaFormat == kChroma422;
+  const bool half_height = settings.ChromaFormat == kChroma420;
+  seq.frame_crop_right_offset = spare_columns >> half_width;
+  seq.frame_crop_bottom_offset = spare_lines >> (half_height + field_shift);
 }
 
 HrdParams hrd_params(const InternalSettings& settings) {
@@ -88,7 +90,7 @@ void set_hrd(VuiParams& vui, const InternalSettings& settings) {
   }
 }
 
-// At most what the level has room for (A.3.1).
+// max_dec_frame_buffering: what the pictures need, but at most what the level has room for (A.3.1).
 int32_t frame_buffers(const SeqParams& seq, const InternalSettings& settings, int32_t level) {
   const int32_t frame_size = (seq.pic_width_in_mbs_minus1 + 1) * (seq.pic_height_in_map_units_minus1 + 1) *
                              (2 - seq.frame_mbs_only_flag);
@@ -108,36 +110,37 @@ void set_restrictions(VuiParams& vui, const InternalSettings& settings, int32_t 
   vui.max_num_reorder_frames = std::min(reordered, max_num_ref_frames);
 }
 
-void set_colours(VuiParams& vui, int32_t value) {
-  vui.colour_primaries = vui.transfer_characteristics = vui.matrix_coefficients = value;
+void set_colours(VuiParams& vui, ColourCode code) {
+  vui.colour_primaries = vui.transfer_characteristics = vui.matrix_coefficients = code;
 }
 
 // HDTV colours for large pictures, else those of the television system.
 void set_colours_by_format(VuiParams& vui, int32_t coded_width) {
   if (coded_width > 720) {
-    set_colours(vui, 1);
+    set_colours(vui, kColourBt709);
   } else if (vui.video_format == kPal) {
-    set_colours(vui, 5);
+    set_colours(vui, kColourBt470BG);
   } else if (vui.video_format == kNtsc) {
-    set_colours(vui, 6);
+    set_colours(vui, kColourSmpte170M);
   }
 }
 
 void set_colours_by_type(VuiParams& vui, const InternalSettings& settings) {
   const auto has = [&](TypeFlag flag) { return video_type_has(settings.VideoType, flag); };
   if (has(kTypeIptv)) vui.colour_description_present_flag = true;
-  if (has(kTypeIptv) || has(kTypeCff)) set_colours(vui, 1);
+  if (has(kTypeIptv) || has(kTypeCff)) set_colours(vui, kColourBt709);
   if (has(kTypeCffSd)) {
+    // In Table E-1, 2 and 4 are the sample aspect ratios of 625 lines, 3 and 5 those of 525 lines.
     const int32_t idc = vui.aspect_ratio_idc;
-    if (idc == 2 || idc == 4) vui.colour_primaries = vui.matrix_coefficients = 5;
-    if (idc == 3 || idc == 5) vui.colour_primaries = vui.matrix_coefficients = 6;
+    if (idc == 2 || idc == 4) vui.colour_primaries = vui.matrix_coefficients = kColourBt470BG;
+    if (idc == 3 || idc == 5) vui.colour_primaries = vui.matrix_coefficients = kColourSmpte170M;
   }
 }
 
-// Colours that the host names; 2 is "unspecified".
+// Takes the colours that the host names.
 void set_colours_by_host(VuiParams& vui, const InternalSettings& settings) {
   const auto take = [](int32_t& colour, int32_t wanted, int32_t highest) {
-    if (wanted == 1 || (wanted >= 3 && wanted <= highest)) colour = wanted;
+    if (wanted >= kColourBt709 && wanted != kColourUnspecified && wanted <= highest) colour = wanted;
   };
   take(vui.colour_primaries, settings.ColourPrimaries, 9);
   take(vui.matrix_coefficients, settings.MatrixCoefficients, 9);
@@ -168,7 +171,7 @@ void set_intra_vui(VuiParams& vui) {
   vui.video_signal_type_present_flag = true;
   vui.overscan_info_present_flag = vui.overscan_appropriate_flag = true;
   vui.colour_description_present_flag = true;
-  set_colours(vui, 1);
+  set_colours(vui, kColourBt709);
   vui.timing_info_present_flag = true;
 }
 

@@ -56,7 +56,7 @@ bool same_key(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower, lower);
 }
 
-// A quote that is still open at the end of its line goes on behind it.
+// A quoted text that is still open at the end of its line continues on the next one.
 std::vector<std::string_view> split_words(std::string_view text) {
   std::vector<std::string_view> words;
   bool in_word = false;

@@ -29,16 +29,16 @@ struct SettingsFile {
   InputDataRecord input;
 };
 
-// Unknown keys are skipped. False: the file cannot be read, is larger than 60,000 bytes or has more than
-// 1,000 words, or a known key has no "=", no value, or no number where one belongs. What was read before that
-// stays.
+// Reads a settings file. Unknown keys are skipped. Returns false if the file cannot be read, is larger than
+// 60,000 bytes or has more than 1,000 words, or if a known key has no "=", no value, or no number where one
+// belongs. What was read before that stays.
 bool load_settings_file(const char* file_name, SettingsFile& file);
 
-// The same from single words, as a command line has them.
+// Does the same with single words, as a command line has them.
 bool parse_settings_strings(std::span<const char* const> words, SettingsFile& file);
 
-// False: the file cannot be written, or a text holds a character that means something else in a settings
-// file.
+// Returns false if the file cannot be written, or if a text holds a character that means something else in a
+// settings file.
 bool save_settings_file(const char* file_name, const SettingsFile& file);
 
 }  // namespace h264out

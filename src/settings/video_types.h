@@ -83,7 +83,7 @@ int32_t video_type_peak_bit_rate(int32_t video_type);
 // The compression ratio that the format asks for, 0 where MinCR of the level is enough.
 int32_t video_type_min_cr(int32_t video_type, int32_t level_idc, int32_t height);
 
-/// The Mbit/s in the name of an AVC-LongG class, 0 for other types.
+// The Mbit/s in the name of an AVC-LongG class, 0 for other types.
 int32_t video_type_mbit_class(int32_t video_type);
 
 // What the type adds to the class code of its format.

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstdint>
 
-// Lengths of Exp-Golomb codes, for estimates.
+// Lengths of Exp-Golomb codes (9.1), for estimates of rates.
 namespace h264out {
 
 constexpr uint32_t ue_bits(uint32_t value) {
@@ -12,7 +12,7 @@ constexpr uint32_t ue_bits(uint32_t value) {
 constexpr uint32_t se_bits(int value) {
   return 2 * static_cast<uint32_t>(std::bit_width(static_cast<uint32_t>(value < 0 ? -value : value))) + 1;
 }
-// Of a reference index, of which the first is taken to cost nothing.
+// The length of a reference index. Index 0 counts as free.
 constexpr uint32_t ref_bits(int ref) {
   return ref <= 0 ? 0 : ue_bits(static_cast<uint32_t>(ref) - 1);
 }

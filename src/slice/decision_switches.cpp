@@ -18,7 +18,7 @@ DecisionSwitches decision_switches(const EncPicture& picture) {
   on.fast_references = in_force(s.FastMRME);
   on.trial_coding = s.RDOMode == kTrialRates || (s.RDOMode == kTrialRatesInReferences && reference);
   on.hadamard = in_force(s.HadamardTransform);
-  on.chroma_hadamard = on.hadamard && picture.params->seq.chroma_format_idc != 0;
+  on.chroma_hadamard = on.hadamard && picture.params->seq.chroma_format_idc != kChroma400;
   on.subpel = s.SubPelMode != kQuarterSamplesInReferences ? s.SubPelMode
               : reference                                 ? kQuarterSamples
                                                           : kHalfSamples;
@@ -26,7 +26,7 @@ DecisionSwitches decision_switches(const EncPicture& picture) {
   on.intra16x16 = (intra ? s.EnableIntra_16x16 : s.EnableInter_16x16) != 0;
   on.intra8x8 = (intra ? s.EnableIntra_8x8 : s.EnableInter_8x8) != 0;
   on.intra4x4 = (intra ? s.EnableIntra_4x4 : s.EnableInter_4x4) != 0;
-  // Intra refresh needs at least one kind.
+  // Macroblocks that must be intra need at least one kind.
   on.intra_by_choice = on.intra16x16 || on.intra8x8 || on.intra4x4;
   if (!on.intra_by_choice) (s.TransformType == kOnlyTransform8x8 ? on.intra8x8 : on.intra16x16) = true;
   return on;

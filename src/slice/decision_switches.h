@@ -9,12 +9,12 @@ struct DecisionSwitches {
   bool fast_intra, fast_inter;
   bool fast_sub_blocks;  // FastSBME
   bool fast_references;  // FastMRME
-  bool trial_coding;     // exact rates
+  bool trial_coding;     // rates are those of trial coding, not of the model
   bool hadamard, chroma_hadamard;
   int subpel;      // VectorPrecision, up to kQuarterSamples
   int sub_blocks;  // PartitionChoice
   bool intra16x16, intra8x8, intra4x4;
-  bool intra_by_choice;  // false: these kinds are only for refreshed macroblocks
+  bool intra_by_choice;  // false: only macroblocks that must be intra, as for intra refresh, have these kinds
 };
 
 DecisionSwitches decision_switches(const EncPicture& picture);

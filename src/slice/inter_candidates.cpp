@@ -251,7 +251,7 @@ bool mb_decide_partition_fast(SliceMbContext<Pixel>& mb) {
     if (shape == kPart8x8 && limit <= sum) return false;
     const uint32_t total = sum + (shape == kPart8x8 ? quadrants_cost(mb) : 0);
     if (total >= limit) continue;
-    // Of the shapes below the limit the last is taken, and not the cheapest.
+    // If several shapes stay below the limit, the last one is taken, even if another is cheaper.
     cost = total;
     mb.inter.trial() = inter;
     mb.pixel->copy.packed[kWidth16](mb.prediction[3], samples);

@@ -8,27 +8,28 @@ namespace h264out {
 // plus that of their motion. Each function that returns true leaves a candidate's motion in mb.inter.trial(),
 // and points the luma candidates at its prediction.
 
-// The skipped (P) or direct (B) macroblock.
+// Tries the skipped (P) or direct (B) macroblock.
 template <class Pixel>
 bool mb_decide_skip(SliceMbContext<Pixel>& mb);
-// The whole macroblock from one list, or from both, once mb_refine_16x16_search has found it.
+// Once mb_refine_16x16_search has found where the whole macroblock can be predicted from, the others try it
+// from one list, or from both.
 template <class Pixel>
 bool mb_refine_16x16_search(SliceMbContext<Pixel>& mb);
 template <class Pixel>
 bool mb_refine_list(SliceMbContext<Pixel>& mb, int list);
 template <class Pixel>
 bool mb_decide_bipred16x16(SliceMbContext<Pixel>& mb);
-// Partitions of one shape, each with its own lists.
+// Tries partitions of one shape, each with its own lists.
 template <class Pixel>
 bool mb_decide_partition(SliceMbContext<Pixel>& mb, PartShape shape);
 
-// Fast forms: the best of all candidates for the whole macroblock, and of all shapes.
+// The fast forms find the best of all candidates for the whole macroblock, and then the best of all shapes.
 template <class Pixel>
 bool mb_decide_inter16x16(SliceMbContext<Pixel>& mb);
 template <class Pixel>
 bool mb_decide_partition_fast(SliceMbContext<Pixel>& mb);
 
-// For pictures without decisions: skipped, with the vector 0.
+// Makes a macroblock that is skipped with the vector 0, for pictures in which nothing is decided.
 template <class Pixel>
 void mb_predict_skip_direct(SliceMbContext<Pixel>& mb);
 

@@ -6,17 +6,18 @@
 namespace h264out {
 namespace {
 
-// The kind that a decoder infers for a skipped pair: that of the pair to the left, else of the one above.
+// mb_field_decoding_flag as a decoder infers it for a skipped pair: that of the pair to the left, else of the
+// one above (7.4.4).
 template <class Pixel>
 bool mb_neighbour_field_flag(const SliceMbContext<Pixel>& mb) {
   const int32_t pair = mb.neighbour[kMbA] >= 0 ? mb.neighbour[kMbA] : mb.neighbour[kMbB];
   return pair >= 0 && (mb.records.info[static_cast<size_t>(pair)].flags & kMbField) != 0;
 }
 
-// In MBAFF pictures, a skipped bottom macroblock leaves its pair's kind to be inferred if the top one is
-// skipped too.
+// Whether skipping this macroblock would change its pair from fields to frames, or back: if both macroblocks
+// of a pair are skipped, the decoder infers how it is coded.
 template <class Pixel>
-bool kind_would_be_lost(const SliceMbContext<Pixel>& mb) {
+bool field_flag_would_be_lost(const SliceMbContext<Pixel>& mb) {
   return mb.mbaff && (mb.address & 1) != 0 &&
          (mb.records.info[static_cast<size_t>(mb.address) - 1].flags & kMbSkip) != 0 &&
          mb_neighbour_field_flag(mb) != mb.field;
@@ -25,9 +26,9 @@ bool kind_would_be_lost(const SliceMbContext<Pixel>& mb) {
 template <class Pixel>
 uint32_t mb_inter_type_flags(const SliceMbContext<Pixel>& mb) {
   if (!mb.inter.trial().derived) return mb.inter.trial().shape == kPart8x8 ? kMbInter8x8 : kMbInterLarge;
-  const bool residual =
-      mb.luma.trial().job.cbp != 0 || (mb.chroma_format != 0 && mb.chroma.trial().job.chroma_cbp != 0);
-  if (!residual && !kind_would_be_lost(mb)) return kMbSkip;
+  const bool residual = mb.luma.trial().job.cbp != 0 ||
+                        (mb.chroma_format != kChroma400 && mb.chroma.trial().job.chroma_cbp != 0);
+  if (!residual && !field_flag_would_be_lost(mb)) return kMbSkip;
   return mb.is_b ? kMbDirect : kMbInterLarge;
 }
 
@@ -38,7 +39,7 @@ void mb_code_inter(SliceMbContext<Pixel>& mb) {
   constexpr int kRatio = 16;
   const uint32_t cost_before = mb.best_cost;
   ChromaCost chroma;
-  if (mb.chroma_format != 0) {
+  if (mb.chroma_format != kChroma400) {
     predict_candidate_chroma(mb);
     mb.residual->code_chroma[mb.chroma_format - 1](mb.chroma.trial().job, mb.quant_chroma);
     chroma = mb_chroma_cost(mb, false);

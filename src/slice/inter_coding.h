@@ -4,7 +4,8 @@
 
 namespace h264out {
 
-// Codes the residual of the inter candidate at hand in every way that is allowed, and keeps the best.
+// Codes the residual of the inter candidate in mb.inter.trial() in every way that is allowed, and keeps the
+// best.
 template <class Pixel>
 void mb_code_inter(SliceMbContext<Pixel>& mb);
 

@@ -34,9 +34,10 @@ static void predict_luma(const SliceMbContext<Pixel>& mb, Pixel* out, const Part
                          mb.step[0], 8 * part.width8, 8 * part.height8, v.x & 3, v.y & 3, mb.max_luma);
 }
 
-// The margins of an MBAFF frame repeat its first and last row, not those of each field. Vectors keep away
-// from them, but in a field of the other parity even the zero vector reaches one row further. `source` is in
-// row y of the field. Not inlined, since the common path would have to make room for the rows.
+// Predicts chroma that reaches beyond a field of an MBAFF frame. The margins of such a frame repeat its first
+// and last row, not those of each field. Vectors keep away from them, but in a field of the other parity even
+// the zero vector reaches one row further. `source` is in row y of the field. This is not inlined, since the
+// common path would have to make room for the rows.
 template <class Pixel>
 [[gnu::noinline]] static void predict_beyond_field(const SliceMbContext<Pixel>& mb, Pixel* out,
                                                    const Pixel* source, int y, int columns, int height,
@@ -54,22 +55,24 @@ template <class Pixel>
 static void predict_chroma(const SliceMbContext<Pixel>& mb, Pixel* out, int component, const Part& part,
                            int list, int ref, MotionVector v) {
   const auto [x8, y8, width8, height8] = part;
-  // In units of luma quadrants: 4 or 8 samples each way.
+  // The size of a quadrant in chroma: 4 or 8 samples each way.
   const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2;
   const DpbPicture& from = reference(mb, list, ref);
   // Vectors are in units of 1 / (4 * SubWidthC) and 1 / (4 * SubHeightC) (8.4.1.4).
-  const int scale_x = mb.chroma_format == 3 ? 2 : 1, scale_y = mb.chroma_format == 1 ? 1 : 2;
+  const int scale_x = mb.chroma_format == kChroma444 ? 2 : 1,
+            scale_y = mb.chroma_format == kChroma420 ? 1 : 2;
   int dy = v.y * scale_y;
-  if (mb.chroma_format == 1 && mb.field) dy += 2 * mb.bottom_field - 2 * (&from == from.frame->fields[1]);
+  if (mb.chroma_format == kChroma420 && mb.field)
+    dy += 2 * mb.bottom_field - 2 * (&from == from.frame->fields[1]);
   const int dx = v.x * scale_x;
   const int x = (mb.x >> 3) * wide + wide * x8 + (dx >> 3);
   const int y = (mb.y >> 3) * high + high * y8 + (dy >> 3);
   const int columns = std::min(wide * width8, 8);
   const int field_rows = mb.params->chroma.aligned_height / 2;
   const bool leaves_field =
-      mb.mbaff && mb.field && mb.chroma_format == 1 && (y < 0 || y + high * height8 >= field_rows);
+      mb.mbaff && mb.field && mb.chroma_format == kChroma420 && (y < 0 || y + high * height8 >= field_rows);
   const Pixel* source = from.planes.template plane<Pixel>(component + 1) + y * mb.step[1] + x;
-  if (mb.chroma_format != 3) {
+  if (mb.chroma_format != kChroma444) {
     Pixel* const to = out + wide * x8 + 8 * high * y8;
     if (leaves_field)
       predict_beyond_field(mb, to, source, y, columns, high * height8, dx & 7, dy & 7);

@@ -4,7 +4,7 @@
 
 namespace h264out {
 
-// Explicit weights of a reference; neutral where none are sent.
+// The explicit weights of a reference. They are neutral where none are sent.
 struct RefWeights {
   PredWeight luma{32, 0};
   PredWeight chroma[2] = {{1, 0}, {1, 0}};
@@ -18,23 +18,24 @@ RefWeights weights_of(const SliceMbContext<Pixel>& mb, int list, int ref);
 template <class Pixel>
 const Pixel* reference_luma(const SliceMbContext<Pixel>& mb, int list, int ref, int x, int y);
 
-// Turns one or two unweighted predictions of a partition, at its place in 16x16 blocks, into what a decoder
-// uses, in `out`, which may be one of them. References below 0: that list is not used.
+// Averages and weights the predictions of a partition as a decoder does. They lie at its place in 16x16
+// blocks; `out` may be one of them. A reference below 0 means that the list is not used.
 template <class Pixel>
 void combine_luma(const SliceMbContext<Pixel>& mb, Pixel* out, const Pixel* first, const Pixel* second,
                   const Part& part, const int ref[2]);
 
-// The luma of the inter candidate at hand, for its luma candidates. It lies in mb.prediction[3].
+// Predicts the luma of the inter candidate in mb.inter.trial(), and points the luma candidates at it. It lies
+// in mb.prediction[3].
 template <class Pixel>
 void predict_candidate_luma(SliceMbContext<Pixel>& mb);
 
-// What the chroma of a prediction costs in the picture's metric, at a vector of one or two lists, until it
-// reaches `limit`.
+// What the chroma of a prediction with a vector of one or two lists costs in the picture's metric. Once it
+// has reached `limit` no more is measured.
 template <class Pixel>
 uint32_t chroma_prediction_cost(SliceMbContext<Pixel>& mb, const Part& part, const MotionVector vectors[2],
                                 const int refs[2], uint32_t limit);
 
-// The chroma of the inter candidate at hand, for its chroma candidate.
+// Predicts the chroma of the inter candidate in mb.inter.trial(), for mb.chroma.trial().
 template <class Pixel>
 void predict_candidate_chroma(SliceMbContext<Pixel>& mb);
 

@@ -6,7 +6,8 @@
 namespace h264out {
 namespace {
 
-// What each mode of a whole macroblock needs, in the order of trial: at equal cost the earlier one stays.
+// The modes of whole macroblocks, and the edges that they need. They are tried in this order: at equal cost
+// the earlier one stays.
 struct WholeMode {
   uint8_t mode, needs;
 };
@@ -53,8 +54,8 @@ template <class Pixel, int N>
 struct NxN;
 template <class Pixel>
 struct NxN<Pixel, 4> {
-  static constexpr int kBonus = 8;  // in lambda_pred
-  static constexpr int kShare = 8;  // a block may cost this part of what the whole macroblock does
+  static constexpr int kBonus = 8;  // of the expected mode, times lambda_pred
+  static constexpr int kShare = 8;  // a block may cost 1 / kShare of the best prediction of the macroblock
   static void predict(const SliceMbContext<Pixel>& mb, IntraTrials<Pixel, 4>& trials, const Pixel* source,
                       const IntraEdge<Pixel>& edge, uint32_t available) {
     mb.residual->try_4x4(trials, source, edge, available, mb.max_luma);
@@ -106,7 +107,7 @@ int cheapest_mode(const SliceMbContext<Pixel>& mb, const IntraTrials<Pixel, N>& 
 
 template <class Pixel>
 void mb_chroma_intra_decide(SliceMbContext<Pixel>& mb) {
-  if (mb.chroma_format == 0) return;
+  if (mb.chroma_format == kChroma400) return;
   ChromaCandidate<Pixel>& candidate = mb.chroma.trial();
   const int format = mb.chroma_format - 1, width = mb.chroma_width(), height = mb.chroma_height();
   const uint32_t available = intra_availability(mb).parts;

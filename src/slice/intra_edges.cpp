@@ -5,7 +5,7 @@
 namespace h264out {
 namespace {
 
-// Constrained intra prediction sees only intra macroblocks.
+// With constrained intra prediction, only intra macroblocks may be predicted from.
 template <class Pixel>
 bool usable(const SliceMbContext<Pixel>& mb, int32_t address) {
   if (address < 0) return false;
@@ -21,8 +21,9 @@ IntraAvailability intra_availability(const SliceMbContext<Pixel>& mb) {
   IntraAvailability available;
   if (at(0, -1)) available.parts |= kEdgeTop;
   if (at(-1, -1)) available.parts |= kEdgeCorner;
-  // Beside a pair of the other kind, lines come from both of its macroblocks: in turn next to a field pair,
-  // and half by half next to a frame pair.
+  // If one of two neighbouring pairs is coded as fields and the other one as frames, the lines to the left
+  // belong to both macroblocks of their pair: in turn if it is a field pair, and half by half if it is a
+  // frame pair.
   bool upper = at(-1, 0), lower = at(-1, 15);
   available.mixed_left = upper != lower;
   if (mb.mbaff && !mb.field) upper = lower = upper && lower && at(-1, 1);

@@ -92,7 +92,7 @@ int16_t* pack_samples(const SliceMbContext<Pixel>& mb, MbInfo& info, int16_t* ou
   std::memset(info.total_coeff, 16, sizeof(info.total_coeff));
   std::memset(info.total_coeff_dc, 16, sizeof(info.total_coeff_dc));
   out = std::copy_n(mb.source[0], 256, out);
-  for (int c = 1; c < 3 && mb.chroma_format != 0; ++c)
+  for (int c = 1; c < 3 && mb.chroma_format != kChroma400; ++c)
     out = std::copy_n(mb.source[c], mb.chroma_width() * mb.chroma_height(), out);
   return out;
 }
@@ -102,7 +102,7 @@ int direction(const Motion& motion, int quadrant) {
   return motion.ref[0][quadrant] < 0 ? 1 : motion.ref[1][quadrant] < 0 ? 0 : 2;
 }
 
-// Table 7-11, 7-13 and 7-14, as MbInfo has the values.
+// MbInfo::mb_type, which follows from Tables 7-11, 7-13 and 7-14.
 template <class Pixel>
 uint8_t mb_type(const SliceMbContext<Pixel>& mb, const CodedCandidate<Pixel>& c, uint8_t cbp) {
   static constexpr uint8_t kTwoParts[9] = {0, 4, 8, 6, 2, 10, 12, 14, 16};
@@ -150,10 +150,10 @@ int16_t* write_syntax(const SliceMbContext<Pixel>& mb, const CodedCandidate<Pixe
   info = {};
   info.flags = mb.flags | c.type;
   info.cbp = skipped || pcm ? 0 : static_cast<uint8_t>(c.luma.job.cbp | c.chroma.job.chroma_cbp);
-  if (mb.chroma_format == 0) info.cbp &= 15;
+  if (mb.chroma_format == kChroma400) info.cbp &= 15;
   info.mb_type = mb_type(mb, c, info.cbp);
   info.part_shape = intra ? kPart16x16 : c.inter.shape;
-  info.chroma_pred_mode = intra && !pcm && mb.chroma_format != 0 ? c.chroma.intra_mode : 0;
+  info.chroma_pred_mode = intra && !pcm && mb.chroma_format != kChroma400 ? c.chroma.intra_mode : 0;
   info.qp = static_cast<int8_t>(mb.qp);
   info.mb_a = locate(mb, -1, 0).address;
   info.mb_b = locate(mb, 0, -1).address;
@@ -173,7 +173,7 @@ int16_t* write_syntax(const SliceMbContext<Pixel>& mb, const CodedCandidate<Pixe
   if (skipped) return levels;
   if (pcm) return pack_samples(mb, info, levels);
   pack_luma(c.luma.job, c.type, mb.quant4x4.cabac, info, levels);
-  if (mb.chroma_format != 0) pack_chroma(c.chroma.job, mb.chroma_format, info, levels);
+  if (mb.chroma_format != kChroma400) pack_chroma(c.chroma.job, mb.chroma_format, info, levels);
   return levels;
 }
 
@@ -193,7 +193,7 @@ int16_t* commit(SliceMbContext<Pixel>& mb, int16_t* levels) {
 
   const bool pcm = (best.type & kMbIPcm) != 0;
   copy_out(mb, 0, pcm ? mb.source[0] : best.luma.job.recon);
-  for (int c = 0; c < 2 && mb.chroma_format != 0; ++c)
+  for (int c = 0; c < 2 && mb.chroma_format != kChroma400; ++c)
     copy_out(mb, c + 1, pcm ? mb.source[c + 1] : best.chroma.job.plane[c].recon);
   if (mb.on.trial_coding) mb.rate_start = mb.rate_best;
   return levels;

@@ -20,7 +20,8 @@
 // context; the files are named after the steps, and mode_decision.cpp shows their order.
 namespace h264out {
 
-// The best cost before the first candidate, which is kept whatever it costs.
+// The best cost before the first candidate. It is above all others, so that the first candidate is always
+// kept.
 inline constexpr uint32_t kNoCandidate = 0x3FFFFFFF;
 
 // The better of two candidates and the one that is being tried.
@@ -54,13 +55,15 @@ struct ChromaCandidate {
 // Neighbouring macroblocks, or pairs in MBAFF pictures: left, above, above right, above left.
 enum { kMbA, kMbB, kMbC, kMbD };
 
-// A neighbouring location: its macroblock and the 4x4 block inside it. Not available: address -1.
+// A neighbouring location: its macroblock and the 4x4 block inside it. The address is -1 if it is not
+// available.
 struct BlockLocation {
   int32_t address = -1;
   uint8_t x = 0, y = 0;
 };
 
-// A half-sample area and the whole-sample vector for which it was made; reference -1: none.
+// A half-sample area (pixel/kernels.h), and the whole-sample vector and reference for which it was made. The
+// reference is -1 if there is none.
 template <class Pixel>
 struct HalfSampleArea {
   MotionVector vector{};
@@ -85,13 +88,13 @@ struct SliceMbContext {
   DecisionSwitches on;
   const BlockMetric<Pixel>* metric = nullptr;  // of predictions: SATD or SAD
   bool is_p = false, is_b = false, is_reference = false, mbaff = false;
-  int chroma_format = 1;  // chroma_format_idc
+  int chroma_format = kChroma420;  // ChromaFormatIdc
   int max_luma = 255, max_chroma = 255;
   uint32_t bit_cap = 0;  // a macroblock above it is coded again at a higher QP
 
   int lists() const { return is_b ? 2 : is_p ? 1 : 0; }
-  int chroma_width() const { return chroma_format == 3 ? 16 : 8; }
-  int chroma_height() const { return chroma_format == 1 ? 8 : 16; }
+  int chroma_width() const { return chroma_format == kChroma444 ? 16 : 8; }
+  int chroma_height() const { return chroma_format == kChroma420 ? 8 : 16; }
 
   // --- the macroblock ---
   int32_t address = 0;
@@ -109,11 +112,11 @@ struct SliceMbContext {
   // --- its QP ---
   int qp = -1;
   uint32_t lambda_mode = 0;  // of squared errors, times 16
-  uint32_t cost_floor = 0;   // of six bits: a lower bound of any coded candidate
+  uint32_t cost_floor = 0;   // the cost of six bits: no coded candidate takes fewer
   uint32_t lambda_me = 0;    // of vectors and references in the search of whole samples
   uint32_t lambda_pred = 0;  // of modes and motion in the costs of predictions
-  // By size: 16x16, 16x8 and 8x16, 8x8. Costs below which a search of whole samples ends, and at or below
-  // which a prediction is searched no further.
+  // Costs below which a search of whole samples ends, and at or below which a prediction is searched no
+  // further. Indexed by size: 16x16, 16x8 and 8x16, 8x8.
   uint32_t me_stop_cap[3] = {}, pred_stop_cost[3] = {};
   QuantParams quant4x4, quant8x8, quant_chroma[2];
 
@@ -124,12 +127,12 @@ struct SliceMbContext {
   uint32_t best_type = 0;  // MbFlag bits of the best candidate
   uint32_t best_cost = 0, best_bits = 0, best_dist = 0;
   uint32_t best_pred_cost = 0;  // lowest cost of an inter prediction
-  // Trial coding: the state in front of the macroblock, behind the candidate at hand, and behind the best
-  // one.
+  // With trial coding, these are the states of the entropy coder in front of the macroblock, behind the
+  // candidate that is being tried, and behind the best one.
   std::optional<MbRateState> rate_start, rate_trial, rate_best;
 
   // --- motion search ---
-  MotionWindow window;                   // of whole-sample vectors
+  MotionWindow window;                   // whole-sample vectors that may be searched
   MotionWindow reach;                    // the same without the limit of the search range
   NeighbourMotion beside[2][7];          // by list; see mv_prediction.cpp
   Motion derived;                        // of a skipped or direct macroblock

@@ -7,12 +7,13 @@
 namespace h264out {
 namespace {
 
-// 2^(k / 6), where k is what the QP lies above 12.
+// Weighs bits against sums of absolute transformed differences. The factor is 2^(i / 6) at QP 12 + i.
 constexpr uint8_t kHadamardLambda[40] = {1,  1,  1,  1,  2,  2,  2,  2,  3,  3,  3,  4,  4,  4,
                                          5,  6,  6,  7,  8,  9,  10, 11, 13, 14, 16, 18, 20, 23,
                                          25, 29, 32, 36, 40, 45, 51, 57, 64, 72, 81, 91};
 
-// Slices are runs of addresses, so what lies before the slice is another one's.
+// Finds the neighbours that belong to the slice. It is a run of addresses, so those before it are another
+// slice's.
 template <class Pixel>
 void find_neighbours(SliceMbContext<Pixel>& mb, int column) {
   const int32_t width = mb.syntax.width;
@@ -34,16 +35,17 @@ Pixel* plane_row(const Planes& planes, int component, ptrdiff_t stride, int line
   return planes.plane<Pixel>(component) + line * stride;
 }
 
-// The rows of a macroblock are too many streams for the processor to foresee, and what other threads have
-// written is far away. A cache line holds a row of several macroblocks, so each asks for its share of the
-// lines ahead. Inlined, since the compiler drops calls that do nothing else.
+// The processor's own prefetcher cannot follow as many rows as a macroblock has, and what other threads have
+// written lies in their caches. A cache line holds a row of several macroblocks, so each of them asks for its
+// share of the lines ahead. This must be inlined: the compiler drops calls of a function that does nothing
+// else.
 template <class Pixel>
 [[gnu::always_inline]] inline void prefetch(const SliceMbContext<Pixel>& mb, int column) {
   constexpr int kLine = 64 / sizeof(Pixel);
   const Planes& recon = mb.picture->recon->planes;
   const Planes* planes[4] = {&mb.picture->source_planes, &recon};
   for (int list = 0; list < mb.lists(); ++list) planes[2 + list] = &mb.refs->list[list][0]->planes;
-  for (int c = 0; c < (mb.chroma_format == 0 ? 1 : 2); ++c) {
+  for (int c = 0; c < (mb.chroma_format == kChroma400 ? 1 : 2); ++c) {
     const int component = c + c * (column % 2), height = c == 0 ? 16 : mb.chroma_height(),
               rows = height * 16 / kLine;
     const ptrdiff_t ahead = mb.recon[component] - recon.plane<Pixel>(component) + kLine + (32 >> c) +
@@ -83,7 +85,8 @@ void begin_picture(SliceMbContext<Pixel>& mb, const EncPicture& picture, const S
   mb.max_luma = (1 << params.settings.BitDepthLuma) - 1;
   mb.max_chroma = (1 << params.settings.BitDepthChroma) - 1;
 
-  // A.3.1 allows 128 bits more. CABAC needs more room: its contexts are known only when it writes.
+  // A.3.1 allows 128 bits more. With CABAC the cap is lower still: the real size depends on the state of its
+  // contexts, which are only known when the slice is written.
   static constexpr int kChromaSamples[4] = {0, 128, 256, 512};
   const int raw_bits =
       256 * params.settings.BitDepthLuma + kChromaSamples[mb.chroma_format] * params.settings.BitDepthChroma;
@@ -125,7 +128,7 @@ void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pai
   const PlaneGeometry* geometry[2] = {&params.luma, &params.chroma};
   const int height[2] = {16, mb.chroma_height()}, cell_width[2] = {16, mb.chroma_width()};
   const Pixel* from[3] = {};
-  for (int component = 0; component < (mb.chroma_format == 0 ? 1 : 3); ++component) {
+  for (int component = 0; component < (mb.chroma_format == kChroma400 ? 1 : 3); ++component) {
     const int c = component != 0;
     const ptrdiff_t stride = geometry[c]->stride;
     mb.step[c] = stride << mb.field;
@@ -147,11 +150,11 @@ void slice_mb_set_qp(SliceMbContext<Pixel>& mb, int qp) {
   const CodingParams& params = *mb.params;
   const InternalSettings& settings = params.settings;
   const bool lossless = params.seq.qpprime_y_zero_transform_bypass_flag;
-  qp = lossless ? 0 : std::clamp(qp, 0, 51);
+  qp = lossless ? 0 : std::clamp(qp, 0, kMaxQp);
   if (qp == mb.qp) return;
   mb.qp = qp;
 
-  // Errors grow with the depth of the samples, and what they are compared with has to follow.
+  // Errors grow with the depth of the samples, so the costs that they are compared with have to grow, too.
   const int depth = params.seq.bit_depth_luma_minus8;
   const auto lambda_me = static_cast<uint32_t>(motion_lambda(qp));
   const uint32_t lambda = mb.on.hadamard ? kHadamardLambda[std::max(qp - 12, 0)] : lambda_me;
@@ -178,7 +181,7 @@ void slice_mb_set_qp(SliceMbContext<Pixel>& mb, int qp) {
       mb.tools->quant[static_cast<size_t>(mb.picture->pps - params.pic_params.data())];
   tables.select_luma4x4(mb.quant4x4, qp, slice);
   tables.select_luma8x8(mb.quant8x8, qp, slice);
-  for (int c = 0; c < 2 && mb.chroma_format != 0; ++c) {
+  for (int c = 0; c < 2 && mb.chroma_format != kChroma400; ++c) {
     tables.select_chroma(mb.quant_chroma[c], c, chroma_qp(*mb.picture, c, qp), slice,
                          mb.picture->coarse_chroma);
     mb.quant_chroma[c].chroma_set = slice != QuantSlice::i;
@@ -221,7 +224,7 @@ BlockLocation locate_in_pairs(const SliceMbContext<Pixel>& mb, int x, int y) {
 int chroma_qp(const EncPicture& picture, int component, int qp) {
   const PicParams& pps = *picture.pps;
   const int offset = component == 0 ? pps.chroma_qp_index_offset : pps.second_chroma_qp_index_offset;
-  const int index = std::clamp(qp + offset, -6 * picture.params->seq.bit_depth_chroma_minus8, 51);
+  const int index = std::clamp(qp + offset, -6 * picture.params->seq.bit_depth_chroma_minus8, kMaxQp);
   return index < 0 ? index : h264::kChromaQp[index];
 }
 

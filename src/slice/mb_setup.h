@@ -9,16 +9,17 @@ template <class Pixel>
 void begin_picture(SliceMbContext<Pixel>& mb, const EncPicture& picture, const SliceTools& tools,
                    const SliceInfo& slice, int slice_index, const SliceSyntax& syntax);
 
-// Position, neighbours, reference lists and source samples of a macroblock. `field_pair`: the pair is coded
-// as fields (MBAFF pictures only).
+// Sets position, neighbours, reference lists and source samples of a macroblock. `field_pair` says that its
+// pair is coded as fields, which only happens in MBAFF pictures.
 template <class Pixel>
 void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pair);
 
-// Lambdas, thresholds and quantisers, which depend on the QP.
+// Sets lambdas, thresholds and quantisers, which depend on the QP.
 template <class Pixel>
 void slice_mb_set_qp(SliceMbContext<Pixel>& mb, int qp);
 
-// QPC of Cb or Cr (component 0 or 1) for a luma QP; below 0 for some deep samples.
+// QPC of Cb or Cr (component 0 or 1) for a luma QP (8.5.8). It can be below 0 where samples have more than 8
+// bits.
 int chroma_qp(const EncPicture& picture, int component, int qp);
 
 template <class Pixel>

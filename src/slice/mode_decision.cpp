@@ -22,7 +22,7 @@ bool mb_partition_search_hint(const SliceMbContext<Pixel>& mb) {
   if (!mb.on.fast_sub_blocks || mb.x < 1 || mb.x > luma.aligned_width - 17 || frame_row < 2 ||
       frame_row > luma.aligned_height - 17)
     return true;
-  constexpr uint32_t kCheap = 16;  // in cost_floor
+  constexpr uint32_t kCheap = 16;  // times cost_floor
   if (mb.best_cost < (kCheap * mb.cost_floor) << mb.is_b) return false;
   const PartRecords* const found = mb.records_of_whole;
   if (std::min(found[0].whole_sad, found[1].whole_sad) < mb.me_stop_cap[0] << mb.is_b) return false;
@@ -32,7 +32,7 @@ bool mb_partition_search_hint(const SliceMbContext<Pixel>& mb) {
     least = std::min(least, sad);
     most = std::max(most, sad);
   }
-  return 28 * most >= 32 * least;  // one quadrant has a seventh more than another
+  return 28 * most >= 32 * least;  // the worst quadrant has at least a seventh more than the best one
 }
 
 template <class Pixel>
@@ -77,7 +77,7 @@ template <class Pixel>
 bool intra_is_allowed(const SliceMbContext<Pixel>& mb) {
   // FFmpeg's H.264 decoder (seen in 5.1) predicts 4:2:2 chroma wrongly from half a column, whatever the mode.
   return mb.on.intra_by_choice &&
-         !(mb.mbaff && mb.field && mb.chroma_format == 2 && intra_availability(mb).mixed_left);
+         !(mb.mbaff && mb.field && mb.chroma_format == kChroma422 && intra_availability(mb).mixed_left);
 }
 
 // After inter prediction, intra candidates are tried only where it did badly.
@@ -93,7 +93,7 @@ bool mb_intra_worth_trying(const SliceMbContext<Pixel>& mb) {
                                  128 * static_cast<uint32_t>(settings.BitDepthLuma));
   if (raw_bits < mb.best_bits) return true;
   const bool has_levels =
-      mb.luma.best().job.cbp != 0 || (mb.chroma_format != 0 && mb.chroma.best().job.chroma_cbp != 0);
+      mb.luma.best().job.cbp != 0 || (mb.chroma_format != kChroma400 && mb.chroma.best().job.chroma_cbp != 0);
   if (!has_levels && mb.best_dist < 128 + chroma) return false;
   // An estimate of what intra prediction costs: nothing where samples lie, on average, within 8 of the mean
   // of their 4x4 block.
@@ -136,7 +136,7 @@ ChromaCost decide_intra_chroma(SliceMbContext<Pixel>& mb) {
 
 template <class Pixel>
 void decide_intra_luma(SliceMbContext<Pixel>& mb, const IntraKinds& kinds, const ChromaCost& chroma) {
-  constexpr uint32_t kFewestBits = 6;  // of an intra macroblock
+  constexpr uint32_t kFewestBits = 6;  // that an intra macroblock takes
   if (mb.on.fast_intra && mb.best_bits < std::max(2 * chroma.bits, kFewestBits)) return;
   if (kinds.whole) {
     constexpr int kRatio = 24;
@@ -160,12 +160,12 @@ void decide_intra(SliceMbContext<Pixel>& mb, const IntraKinds& kinds) {
   if ((mb.best_type & kMbIntra) != 0) mb.chroma.keep();
 }
 
-// Pictures that rate control has given up: nothing is sent but that they are skipped.
+// For pictures that are too large at any QP: every macroblock is skipped.
 template <class Pixel>
 void mb_code_skip_only(SliceMbContext<Pixel>& mb) {
   mb_predict_skip_direct(mb);
   take_prediction(mb);
-  if (mb.chroma_format != 0) {
+  if (mb.chroma_format != kChroma400) {
     predict_candidate_chroma(mb);
     ChromaCodeJob<Pixel>& chroma = mb.chroma.trial().job;
     chroma.chroma_cbp = 0;
@@ -178,7 +178,7 @@ void mb_code_skip_only(SliceMbContext<Pixel>& mb) {
   mb.inter.keep();
 }
 
-// The same in I slices: the first kind that is allowed.
+// For such pictures in I slices, where nothing can be skipped: the first allowed kind is taken without trial.
 template <class Pixel>
 void mb_code_intra_only(SliceMbContext<Pixel>& mb) {
   decide_intra_chroma(mb);
@@ -214,7 +214,7 @@ void slice_mb_decide(SliceMbContext<Pixel>& mb) {
     if (!free_choice || mb_intra_worth_trying(mb))
       decide_intra(mb, {mb.on.intra16x16, mb.on.intra8x8, mb.on.intra4x4});
   }
-  // None of the kinds that are allowed was possible here.
+  // If none of the allowed kinds was possible here, one that always is possible is taken.
   if (mb.best_type == 0) decide_intra(mb, {.whole = true, .of8x8 = false, .of4x4 = false});
 }
 

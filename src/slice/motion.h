@@ -21,7 +21,7 @@ struct Part {
   int quadrant() const { return x8 + 2 * y8; }  // its first one
   int at() const { return 8 * x8 + 128 * y8; }  // its first sample in a 16x16 block
   int quadrants() const { return width8 * height8; }
-  // Its quadrants, those of a smaller part more than once: a loop of fixed length has no branch to
+  // Its quadrants. Those of a smaller part are repeated, since a loop of fixed length has no branch to
   // mispredict.
   std::array<int, 4> corners() const {
     const int first = quadrant(), right = width8 - 1, down = 2 * height8 - 2;
@@ -51,7 +51,7 @@ struct Motion {
     }
   }
   bool uniform() const {
-    // Each list equals itself, one quadrant further.
+    // All quadrants are equal if each equals the next one.
     const auto same = [](const auto& list) { return std::memcmp(list, list + 1, 3 * sizeof(list[0])) == 0; };
     return same(mv[0]) && same(mv[1]) && same(ref[0]) && same(ref[1]);
   }
@@ -71,7 +71,7 @@ struct NeighbourMotion {
   bool available = false;
 };
 
-// Where a list predicts a partition from, and how well. Reference -1: it has no match.
+// Where a list predicts a partition from, and how well. The reference is -1 if there is no match.
 struct Match {
   MotionVector vector{};  // whole samples until it is refined, then quarter samples
   int ref = -1;
@@ -81,8 +81,8 @@ struct Match {
   uint32_t cost() const { return distortion + vector_cost; }
 };
 
-// What the search of the macroblock as a whole leaves for its partitions, by list: the lowest SAD that each
-// part had, and the reference in which.
+// What the search for the macroblock as a whole leaves for its partitions in a list: the lowest SAD that each
+// part has had, and in which reference.
 struct PartRecords {
   struct Record {
     int16_t ref;
@@ -92,8 +92,7 @@ struct PartRecords {
   Record part[8];  // 8x8 quadrants in raster order, left and right half, upper and lower half
 };
 
-// Whole-sample vectors to begin a search with. The first is the place of the predictor, which each search
-// puts there.
+// Whole-sample vectors to begin a search with. Each search puts its predictor in the first place.
 struct SearchCandidates {
   MotionVector vector[8];
   int count = 0;

@@ -8,7 +8,7 @@ namespace {
 constexpr int kMaxCandidates = std::size(SearchCandidates{}.vector);
 constexpr int kSlots = 4;  // references with candidates of their own
 
-// `cost` is what a neighbour with this vector has reached.
+// Adds the vector of a neighbour, whose best prediction has cost `cost`.
 template <class Pixel>
 void me_candidate_add(SliceMbContext<Pixel>& mb, uint32_t cost, MotionVector quarter_samples, int list) {
   SearchCandidates& slot = mb.candidates[list][0];
@@ -31,7 +31,7 @@ void me_candidates_from_neighbours(SliceMbContext<Pixel>& mb) {
     }
 }
 
-// For references further away, motion is taken to go on at the same speed.
+// Derives the vectors for references further away, as if everything moved at a constant speed.
 template <class Pixel>
 void me_candidates_clamp(SliceMbContext<Pixel>& mb, int list, int references) {
   const SearchCandidates& first = mb.candidates[list][0];
@@ -56,7 +56,7 @@ void me_candidates_finish(SliceMbContext<Pixel>& mb) {
   if (!mb.is_b) return;
   const int future = std::min(distinct_references(mb, 1), count1);
   me_candidates_clamp(mb, 1, future);
-  // Behind the future pictures, list 1 has the past ones of list 0.
+  // After the future pictures, list 1 holds the past ones of list 0.
   const int last0 = std::min(count0, kSlots) - 1;
   for (int r = future; r < std::min(count1, kSlots); ++r)
     mb.candidates[1][r] = mb.candidates[0][std::min(r - future, last0)];

@@ -6,16 +6,16 @@ namespace h264out {
 
 // These choose the whole-sample vectors that searches begin with (mb.candidates).
 
-// For the macroblock as a whole: the vectors of its neighbours, and what follows from them for references
-// further away.
+// For the macroblock as a whole, they are the vectors of its neighbours, scaled for references further away.
 template <class Pixel>
 void me_candidates_init_16x16(SliceMbContext<Pixel>& mb);
 
-// For its partitions, once the macroblock as a whole has been searched: with its own vector.
+// For its partitions, the vector that was found for the macroblock as a whole is one of them, too.
 template <class Pixel>
 void me_candidates_init_partition(SliceMbContext<Pixel>& mb);
 
-// Past pictures in list 0 and future pictures in list 1, as the macroblock counts them.
+// The number of past pictures in list 0 or of future pictures in list 1, in frames or in fields as the
+// macroblock counts them.
 template <class Pixel>
 int distinct_references(const SliceMbContext<Pixel>& mb, int list) {
   const int frames_or_fields = mb.picture->refs[mb.picture->is_field()].candidates[list];

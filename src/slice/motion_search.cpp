@@ -3,7 +3,7 @@
 namespace h264out {
 namespace {
 
-// Points around a centre, y growing downwards, in the order in which they are tried.
+// Points around a centre, in the order in which they are tried. y grows downwards.
 constexpr MotionVector kLargeDiamond[8] = {{0, 2},  {-1, 1}, {-2, 0}, {-1, -1},
                                            {0, -2}, {1, -1}, {2, 0},  {1, 1}};
 constexpr MotionVector kSmallDiamond[4] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
@@ -29,7 +29,7 @@ class WholeSampleSearch {
 
   MotionVector best() const { return best_; }
   uint32_t cost() const { return cost_; }
-  // Of the vectors tried so far, without the differences.
+  // The sum of the costs of all vectors tried so far, without the differences of samples.
   uint32_t vector_cost_sum() const { return vector_cost_sum_; }
   uint32_t vector_cost(MotionVector v) const {
     return static_cast<uint32_t>(column_costs_[v.x] + row_costs_[v.y]) << depth_;
@@ -42,8 +42,8 @@ class WholeSampleSearch {
     compare(v, sad);
   }
 
-  // Moves to the cheapest of the points around for as long as there is a cheaper one. After a move only those
-  // are new that lie ahead.
+  // Moves from the best vector to the cheapest of the points around it, for as long as one of them is
+  // cheaper. After a move only the points that lie ahead have to be tried.
   template <size_t N>
   void walk(const MotionVector (&points)[N], int margin, int passes) {
     uint32_t first = 0, count = N;
@@ -135,7 +135,7 @@ void begin_search(SliceMbContext<Pixel>& mb) {
               beyond_y - mb.y - f + (luma.aligned_height >> f) - 16};
   mb.window = {std::max(mb.reach.min_x, -range), std::min(mb.reach.max_x, range),
                std::max(mb.reach.min_y, -(range >> f)), std::min(mb.reach.max_y, range >> f)};
-  // A field macroblock at a border, with no range or no room to move away from it.
+  // The window of a field macroblock at a border can be empty. Then only the vector 0 is left.
   if (mb.window.min_x > mb.window.max_x) mb.window.min_x = mb.window.max_x = 0;
   if (mb.window.min_y > mb.window.max_y) mb.window.min_y = mb.window.max_y = 0;
 

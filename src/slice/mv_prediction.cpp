@@ -13,7 +13,7 @@ constexpr struct {
   int8_t x, y;
 } kBesideAt[kBeside] = {{-1, 0}, {-1, 8}, {0, -1}, {8, -1}, {16, -1}, {-1, -1}, {-1, 7}};
 
-// Between field and frame macroblocks, vectors and references change their unit.
+// Converts motion between the units of frame and of field macroblocks.
 void adapt(NeighbourMotion& n, bool to_field) {
   if (n.ref < 0) return;
   n.mv.y = static_cast<int16_t>(to_field ? n.mv.y / 2 : n.mv.y * 2);
@@ -27,7 +27,7 @@ int16_t median(int16_t a, int16_t b, int16_t c) {
 // The neighbours of a partition in one list.
 struct PartNeighbours {
   NeighbourMotion a, b, c;
-  NeighbourMotion first_choice;  // of a half
+  NeighbourMotion first_choice;  // for 16x8 and 8x16 partitions, the neighbour that counts alone if it fits
 
   MotionVector predict(int ref) const {
     if (first_choice.available && first_choice.ref == ref) return first_choice.mv;
@@ -55,8 +55,8 @@ PartNeighbours neighbours_of(const SliceMbContext<Pixel>& mb, const Motion& deci
   return n;
 }
 
-// Vectors that nobody has searched for may reach as far as there are samples for their fractions, whatever
-// the range of a search.
+// Derived vectors may reach as far as there are samples for their fractions. The range of the search doesn't
+// limit them.
 template <class Pixel>
 bool is_permitted(const SliceMbContext<Pixel>& mb, MotionVector v) {
   return mb.reach.holds(v.x / 4, v.y / 4, 5);
@@ -66,7 +66,7 @@ int smaller_reference(int a, int b) {
   return a >= 0 && b >= 0 ? std::min(a, b) : std::max(a, b);
 }
 
-// Where the co-located quadrant lies in an MBAFF frame (Table 8-8).
+// Finds the co-located quadrant in an MBAFF frame (Table 8-8).
 template <class Pixel>
 void locate_colocated(const SliceMbContext<Pixel>& mb, const DpbPicture& picture, int32_t& address,
                       int& row) {
@@ -76,7 +76,7 @@ void locate_colocated(const SliceMbContext<Pixel>& mb, const DpbPicture& picture
     address = top + row;
   } else if (!mb.field && field) {
     row = address & 1;
-    // The field that is nearer to the current frame.
+    // The co-located macroblock is in the field that is nearer to the current frame.
     const auto distance = [&](int parity) { return std::abs(picture.fields[parity]->poc - mb.picture->poc); };
     address = top + (distance(0) < distance(1) ? 0 : 1);
   }

@@ -13,8 +13,9 @@ void read_neighbour_motion(SliceMbContext<Pixel>& mb);
 template <class Pixel>
 void mb_mv_pred_block(SliceMbContext<Pixel>& mb, const Motion& decided, const Part& part);
 
-// The motion of a P_Skip (8.4.1.1) and of a B_Skip or B_Direct_16x16 macroblock (8.4.1.2.2), into mb.derived.
-// False: a vector points too far outside, and the macroblock cannot be coded so.
+// These derive the motion of a P_Skip (8.4.1.1) or of a B_Skip or B_Direct_16x16 macroblock (8.4.1.2.2), into
+// mb.derived. They return false if a vector points too far outside, so that the macroblock cannot be coded
+// so.
 template <class Pixel>
 bool mb_mv_pred_pskip(SliceMbContext<Pixel>& mb);
 template <class Pixel>

@@ -8,7 +8,7 @@
 namespace h264out {
 namespace {
 
-// To the nearest whole sample, halves away from 0.
+// Rounds to the nearest whole sample, and halves away from 0.
 MotionVector whole_samples(const MotionWindow& window, MotionVector quarter) {
   const auto rounded = [](int v) { return (v >= 0 ? v + 2 : v - 2) / 4; };
   return window.clamped(rounded(quarter.x), rounded(quarter.y));
@@ -23,7 +23,7 @@ const Pixel* searched_plane(const SliceMbContext<Pixel>& mb, int list, int ref) 
   return static_cast<const Pixel*>(weighted ? picture.weighted_y : picture.planes.y);
 }
 
-// One partition, through the references of both lists.
+// Searches for one partition in the references of both lists.
 template <class Pixel>
 class ReferenceLoop {
  public:
@@ -36,13 +36,13 @@ class ReferenceLoop {
     search_list(0, count0 - 1, found[0]);
     if (!mb_.is_b) return;
     found[1] = inherited(count1);
-    // Behind the future pictures, list 1 has those that list 0 has been searched for.
+    // After the future pictures, list 1 holds those that have been searched as references of list 0.
     search_list(1, std::max(count1 - distinct_references(mb_, 0) - 1, 0), found[1]);
   }
 
  private:
-  // The dearer the macroblock, the less its vectors count. A SATD is taken for twice the SAD, and for more
-  // with chroma; a class is 1024 wide.
+  // The more a macroblock costs, the less its vectors count. A SATD is taken for twice the SAD, and for
+  // more than that if it includes chroma. Each class spans costs of 1024.
   static int weight_class(const SliceMbContext<Pixel>& mb) {
     const uint64_t level = uint64_t{(8u >> mb.on.hadamard) - mb.on.chroma_hadamard} * mb.best_pred_cost >> 3;
     return static_cast<int>(std::min<uint64_t>(level >> (10 + mb.params->seq.bit_depth_luma_minus8), 3));
@@ -103,7 +103,8 @@ class ReferenceLoop {
     return mb_.on.fast_references && match.cost() < early_stop;
   }
 
-  // Errors of references spread to other pictures, so these search more widely where neighbours are no help.
+  // Errors in reference pictures spread to others. So macroblocks of these are searched for more widely where
+  // the neighbours are missing or were badly predicted themselves.
   bool needs_coarse_grid(int ref) const {
     if (!part_.is_whole() || !mb_.is_reference) return false;
     const bool alone = mb_.neighbour[kMbA] < 0 || mb_.neighbour[kMbB] < 0 || mb_.neighbour[kMbC] < 0;
@@ -118,11 +119,11 @@ class ReferenceLoop {
       if (part_minima[i] < records.part[i].sad) records.part[i] = {static_cast<int16_t>(ref), part_minima[i]};
   }
 
-  // What list 1 begins with: the second best match of list 0, at its picture's place in list 1.
+  // The match that list 1 begins with: the second best one of list 0, at its picture's place in list 1.
   Match inherited(int count1) const {
     if (second_.ref < 0) return {};
-    // A B picture between past pictures only, or future ones, has them in both lists, the first two
-    // exchanged.
+    // If a B picture has only past references, or only future ones, both lists hold the same pictures, but
+    // with the first two exchanged.
     const bool swapped = distinct_references(mb_, 0) == 0 || distinct_references(mb_, 1) == 0;
     Match match = second_;
     match.ref = !swapped           ? second_.ref + distinct_references(mb_, 1)

@@ -6,7 +6,7 @@ namespace h264out {
 
 // Searches a partition in the references of all lists, and leaves the best match of each in whole samples.
 // mb.predictor holds the partition's predictors, and mb.candidates the vectors to begin with. The macroblock
-// as a whole comes first: where its parts fit best says which references are worth a search for them.
+// as a whole has to be searched first: that shows which references are worth a search for its parts.
 template <class Pixel>
 void me_motion_search(SliceMbContext<Pixel>& mb, const Part& part, Match found[2]);
 

@@ -6,7 +6,7 @@
 namespace h264out {
 namespace {
 
-// --- The rate model, which counts half bits
+// --- The rate model. Costs are in half bits.
 
 template <class Pixel>
 uint32_t motion_cost(const SliceMbContext<Pixel>& mb, const InterCandidate& inter) {
@@ -117,7 +117,7 @@ uint32_t cost_of(const SliceMbContext<Pixel>& mb, uint32_t bits, uint32_t distor
 
 template <class Pixel>
 ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>& mb, bool with_mode) {
-  if (mb.chroma_format == 0) return {};
+  if (mb.chroma_format == kChroma400) return {};
   const int width = mb.chroma_width(), height = mb.chroma_height();
   ChromaCost cost;
   for (int c = 0; c < 2; ++c)

@@ -12,24 +12,24 @@ struct ChromaCost {
   uint32_t distortion = 0;
 };
 
-// Of the chroma candidate at hand. `with_mode`: it is intra, and its mode is sent. With trial coding the bits
-// are 0: they are counted with those of the luma candidates.
+// Measures the chroma candidate in mb.chroma.trial(). With `with_mode` it is intra, and its mode is sent.
+// With trial coding the bits are 0: they are counted with those of the luma candidates.
 template <class Pixel>
 ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>& mb, bool with_mode);
 
-// Measures the luma candidate at hand, whose residual is coded, with its chroma, and keeps it if it is the
-// best so far. `type`: the MbFlag bits that it brings. Returns false if it was far from that: then its
-// relatives need no trial. How far is said by `ratio`, in 1 / 32 of its cost.
+// Measures the luma candidate in mb.luma.trial(), whose residual is coded, together with its chroma, and
+// keeps it if it is the best so far. `type` has the MbFlag bits that it brings. Returns false if the best
+// cost is not even above ratio / 32 of its own: then similar candidates need no trial.
 template <class Pixel>
 bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma,
                            int ratio = 32);
 
-// The same for a candidate that has been measured.
+// Does the same with a candidate that has been measured already.
 template <class Pixel>
 bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, uint32_t distortion,
                        int ratio = 32);
 
-// Leaves the luma candidate at hand without residual.
+// Turns the luma candidate in mb.luma.trial() into one without residual.
 template <class Pixel>
 void take_prediction(SliceMbContext<Pixel>& mb);
 

@@ -8,7 +8,8 @@
 namespace h264out {
 namespace {
 
-// Intra refresh: a band of macroblock rows is intra coded, and the next picture moves it on.
+// Whether intra refresh includes a macroblock row. It codes a band of rows as intra macroblocks, and moves
+// the band on with every picture.
 template <class Pixel>
 bool is_refreshed(const SliceMbContext<Pixel>& mb, int row) {
   const InternalSettings& settings = mb.params->settings;
@@ -21,7 +22,7 @@ bool is_refreshed(const SliceMbContext<Pixel>& mb, int row) {
   return row % period == first;
 }
 
-// A macroblock, or a pair of which any row is refreshed.
+// Whether intra refresh includes a macroblock. In MBAFF pictures, one refreshed row is enough for the pair.
 template <class Pixel>
 bool must_be_intra(const SliceMbContext<Pixel>& mb, int first_row, int rows) {
   if (mb.params->settings.AIRMode == kNoIntraRefresh || !mb.is_reference || mb.picture->refresh_row < 0)
@@ -29,7 +30,7 @@ bool must_be_intra(const SliceMbContext<Pixel>& mb, int first_row, int rows) {
   return is_refreshed(mb, first_row) || is_refreshed(mb, first_row + rows - 1);
 }
 
-// The QP of a macroblock by its place in the picture.
+// The QP that rate control has planned for a macroblock, with the offset for intra refresh.
 template <class Pixel>
 int mapped_qp(const SliceMbContext<Pixel>& mb, int column, int row) {
   const InternalSettings& settings = mb.params->settings;
@@ -46,7 +47,7 @@ void decide_without_loss(SliceMbContext<Pixel>& mb) {
   slice_mb_decide(mb);
   const BlkCodeJob<Pixel>& luma = mb.luma.best().job;
   const ChromaCodeJob<Pixel>& chroma = mb.chroma.best().job;
-  const int chroma_samples = mb.chroma_format != 0 ? mb.chroma_width() * mb.chroma_height() : 0;
+  const int chroma_samples = mb.chroma_format != kChroma400 ? mb.chroma_width() * mb.chroma_height() : 0;
   bool exact = luma.cbp == 0 && !luma.dc_nonzero && std::equal(luma.recon, luma.recon + 256, mb.source[0]);
   for (int c = 0; c < 2 && chroma_samples != 0; ++c)
     exact = exact && chroma.chroma_cbp == 0 &&
@@ -56,7 +57,8 @@ void decide_without_loss(SliceMbContext<Pixel>& mb) {
   mb.best_bits = 256u * mb.syntax.bit_depth_luma + 2u * chroma_samples * mb.syntax.bit_depth_chroma;
 }
 
-// Near the cap, modelled rates are not good enough.
+// The size of the macroblock, to compare it with the cap. Near the cap modelled rates are not exact enough,
+// and the macroblock is coded on trial.
 template <class Pixel>
 uint32_t bits_to_cap(const SliceMbContext<Pixel>& mb) {
   if (mb.on.trial_coding || mb.best_bits < mb.bit_cap * 2 / 3) return mb.best_bits;
@@ -74,7 +76,7 @@ void decide_under_cap(SliceMbContext<Pixel>& mb, int qp) {
     slice_mb_set_qp(mb, qp);
     slice_mb_decide(mb);
     const uint32_t bits = bits_to_cap(mb);
-    if (bits <= mb.bit_cap || mb.qp == 51 || mb.picture->skip_picture) return;
+    if (bits <= mb.bit_cap || mb.qp == kMaxQp || mb.picture->skip_picture) return;
     // The further above the cap, the larger the step.
     qp = mb.qp + (bits > mb.bit_cap * 9 / 8 ? 8 : bits > mb.bit_cap * 33 / 32 ? 3 : 1);
   }

@@ -11,7 +11,7 @@ namespace h264out {
 struct RowTotals {
   uint64_t bits = 0;
   uint32_t qp_sum = 0;
-  uint32_t min_qp = 51, max_qp = 0;
+  uint32_t min_qp = kMaxQp, max_qp = 0;
 };
 
 // Decides and reconstructs the macroblocks of a row. `levels` receives its part of the coefficient stream.

@@ -16,12 +16,12 @@ bool deep(const CodingParams& params) {
   return params.settings.BitDepthLuma > 8 || params.settings.BitDepthChroma > 8;
 }
 
-// Offsets that follow the QP: what is coded coarsely needs a stronger filter.
+// The filter's offset that follows from the QP: coarser quantisation needs a stronger filter.
 int adaptive_offset(int qp) {
   static constexpr struct {
     uint8_t qp;
     int8_t offset;
-  } kSteps[] = {{24, -6}, {26, -5}, {28, -4}, {31, -3}, {34, -2}, {39, -1}, {49, 0}, {51, 1}};
+  } kSteps[] = {{24, -6}, {26, -5}, {28, -4}, {31, -3}, {34, -2}, {39, -1}, {49, 0}, {kMaxQp, 1}};
   return std::find_if(std::begin(kSteps), std::end(kSteps), [&](const auto& step) { return qp <= step.qp; })
       ->offset;
 }
@@ -78,7 +78,8 @@ std::pmr::vector<SliceInfo> divide_picture(const CodingParams& params, std::pmr:
   return division;
 }
 
-// Contexts for the rows that are coded at the same time. As many are made as are ever needed at once.
+// The contexts for the rows that are coded at the same time. They are kept for later rows, so there are as
+// many as were ever needed at once.
 template <class Pixel>
 class SliceCtx::Workers {
  public:
@@ -125,7 +126,7 @@ SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int in
       data_(memory, static_cast<size_t>(division.mb_count) * 64),
       levels_per_row_(static_cast<size_t>(params.mb_map.aligned_width) *
                       (params.seq.mb_adaptive_frame_field_flag ? 2 : 1) *
-                      (params.seq.chroma_format_idc == 3 ? kMbCoeffs444 : kMbCoeffs)),
+                      (params.seq.chroma_format_idc == kChroma444 ? kMbCoeffs444 : kMbCoeffs)),
       levels_(static_cast<size_t>(division.rows) * levels_per_row_, memory) {
   if (deep(params))
     workers16_ = make_owned<Workers<uint16_t>>(memory, level, records, memory);
@@ -170,7 +171,8 @@ void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, 
         last_qp[static_cast<size_t>(row.index())] = fill_filter_info(picture, row.index(), info_.qp, true);
       },
       memory_);
-  // Each row has taken the slice's QP for the one that it begins with.
+  // So far, each row was filled in as if it began with the slice's QP. Where the row before ended with
+  // another one, that is put right here.
   for (int row = 0, qp = info_.qp; row < info_.rows; ++row) {
     if (qp != info_.qp) fill_filter_info(picture, row, qp, false);
     qp = last_qp[static_cast<size_t>(row)].value_or(qp);
@@ -189,7 +191,7 @@ int32_t SliceCtx::first_mb_of_row(const CodingParams& params, int row) const {
   return info_.first_mb + std::clamp(before, 0, info_.mb_count);
 }
 
-// A macroblock that sends no QP has that of the one before it.
+// A macroblock that sends no QP has that of the macroblock before it (7.4.5).
 std::optional<int> SliceCtx::fill_filter_info(const EncPicture& picture, int slice_row, int qp,
                                               bool whole_row) {
   const CodingParams& params = *picture.params;

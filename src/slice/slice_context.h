@@ -75,8 +75,8 @@ class SliceCtx {
   void analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pixel>& workers);
   void start(const EncPicture& picture);
   int32_t first_mb_of_row(const CodingParams& params, int row) const;
-  // For a row that begins with `qp`: all of it, or as far as that QP counts. Returns the last QP sent there,
-  // if any.
+  // Fills in a row that begins with `qp`: the whole row, or the macroblocks up to the first one that sends a
+  // QP of its own. Returns the last QP that was sent there, if there is one.
   std::optional<int> fill_filter_info(const EncPicture& picture, int slice_row, int qp, bool whole_row);
   int16_t* levels_of_row(int row) { return levels_.data() + static_cast<size_t>(row) * levels_per_row_; }
 
@@ -90,7 +90,7 @@ class SliceCtx {
   BitWriter data_;
   const size_t levels_per_row_;
   AlignedVector<int16_t> levels_;
-  Owned<Workers<uint8_t>> workers8_;  // by the sample type of the stream, one of them
+  Owned<Workers<uint8_t>> workers8_;  // only the one for the sample type of the stream is there
   Owned<Workers<uint16_t>> workers16_;
 };
 

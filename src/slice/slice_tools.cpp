@@ -8,13 +8,13 @@
 namespace h264out {
 namespace {
 
-// sqrt(2.5 * 2^(k / 4) + 0.5), where k is what the QP lies above 12.
+// The results of motion_lambda() by lambda_index(): sqrt(2.5 * 2^index + 0.5), rounded down.
 constexpr uint8_t kMotionLambda[] = {1, 2, 3, 4, 6, 8, 12, 17, 25, 35};
 constexpr int lambda_index(int qp) {
   return std::max(qp - 12, 0) / 4;
 }
 
-constexpr int kClassWeight[3] = {205, 192, 154};  // in 1 / 256; vectors of the last class cost nothing
+constexpr int kClassWeight[3] = {205, 192, 154};  // in 1 / 256; in the fourth class vectors cost nothing
 
 // A rhombus of vectors. To each side it reaches about as many samples as the picture is wide in macroblocks.
 // Common widths have steps of their own.
@@ -52,7 +52,8 @@ DenoiseThresholds::DenoiseThresholds(int strength, int bit_depth) {
   for (int i = 0; i < 64; ++i) {
     const int frequency = std::max(i / 8, i % 8);
     const int cube = (frequency * frequency * strength + 1) << (3 * (bit_depth - 8));
-    // Not cbrt(), which is exact where the root is a whole number and pow() stays below it.
+    // Not cbrt(): where the root is a whole number, pow() stays just below it, and the cut-off result
+    // differs.
     const int threshold = frequency == 0 ? 0 : static_cast<int>(std::pow(cube, 1.0 / 3));
     low[i] = static_cast<uint16_t>(threshold / 2);
     high[i] = static_cast<uint16_t>(5 * threshold / 2);

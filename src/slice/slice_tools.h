@@ -11,27 +11,28 @@
 
 namespace h264out {
 
-// Coefficients of an 8x8 block up to `high` lose some of their size, and those below `low` all of it.
+// Denoising makes coefficients of an 8x8 block that are not above `high` smaller, and those below `low` 0.
 struct DenoiseThresholds {
   DenoiseThresholds(int strength, int bit_depth);
   uint16_t low[64], high[64];
 };
 
-// Lambda of vectors in sums of absolute differences of 8-bit samples.
+// The factor that weighs the bits of vectors against sums of absolute differences of 8-bit samples.
 int motion_lambda(int qp);
 
 // Tables that every macroblock of a picture reads and that depend only on its settings.
 struct SliceTools {
   SliceTools(const CodingParams& params, std::pmr::memory_resource* memory);
 
-  // What a difference of whole samples in one component costs in a search, from -kMaxVectorDifference to
-  // kMaxVectorDifference, with 8-bit samples. The dearer a macroblock, the less its vectors count:
-  // `weight_class` 0 to 3.
+  // What the difference between a vector and its predictor costs in a search with 8-bit samples, by
+  // component. The result can be indexed with whole samples from -kMaxVectorDifference to
+  // kMaxVectorDifference. `weight_class` goes from 0 to 3: the more a macroblock costs, the less its vectors
+  // count.
   static constexpr int kMaxVectorDifference = 2 * 511;  // across the largest search window
   const uint8_t* vector_costs(int qp, int weight_class) const;
 
   std::pmr::vector<QuantTables> quant;         // by pic_parameter_set_id
-  std::pmr::vector<MotionVector> coarse_grid;  // whole samples, around the zero vector
+  std::pmr::vector<MotionVector> coarse_grid;  // whole-sample vectors around 0, to find large motion
   const DenoiseThresholds denoise_luma, denoise_chroma;
 
  private:

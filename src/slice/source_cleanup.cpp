@@ -5,7 +5,8 @@
 namespace h264out {
 namespace {
 
-// Dark samples become black; from kNeighbourLevel on only where others around them are dark too.
+// Makes dark samples black. From kNeighbourLevel on, only those change that have other dark samples around
+// them.
 template <class Pixel>
 void lift_black(SliceMbContext<Pixel>& mb) {
   constexpr int kBlack = 16, kNeighbourLevel = 30;
@@ -26,7 +27,7 @@ void lift_black(SliceMbContext<Pixel>& mb) {
   }
 }
 
-// Small coefficients are noise: the smallest go, and those that are hardly larger shrink.
+// Small coefficients are mostly noise: the smallest become 0, and somewhat larger ones become smaller.
 void shrink(int16_t coefficients[64], const DenoiseThresholds& thresholds) {
   for (int i = 0; i < 64; ++i) {
     const int c = coefficients[i], size = std::abs(c), high = thresholds.high[i];
@@ -57,7 +58,7 @@ void clean_source(SliceMbContext<Pixel>& mb) {
   const InternalSettings& settings = mb.params->settings;
   if (settings.BlackLevel != 0) lift_black(mb);
   if (settings.DenoiseStrengthY != 0) denoise(mb, 0, mb.tools->denoise_luma);
-  for (int c = 1; c < 3 && settings.DenoiseStrengthC != 0 && mb.chroma_format != 0; ++c)
+  for (int c = 1; c < 3 && settings.DenoiseStrengthC != 0 && mb.chroma_format != kChroma400; ++c)
     denoise(mb, c, mb.tools->denoise_chroma);
 }
 

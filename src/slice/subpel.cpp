@@ -11,7 +11,7 @@ namespace {
 // Offsets from a whole sample, in quarter samples, reach from -3 to 3.
 constexpr int kReach = 3;
 
-// In the order in which they are tried.
+// The positions around a centre, in the order in which they are tried.
 constexpr MotionVector kAround[8] = {{-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {1, 0}, {-1, 1}, {0, 1}, {1, 1}};
 
 // The samples of the half-sample area from which a position is made: the average of two blocks, which
@@ -63,7 +63,7 @@ const Pixel* half_sample_area(SliceMbContext<Pixel>& mb, const Part& part, int l
   return area.samples;
 }
 
-// The refinement of one match. Distortions are those of the weighted prediction.
+// Refines one match. Distortions are those of the weighted prediction.
 template <class Pixel>
 class Refinement {
  public:
@@ -108,7 +108,8 @@ class Refinement {
     return (se_bits(v.x - p.x) + se_bits(v.y - p.y) + 2 * ref_bits(best_.ref)) * mb_.lambda_pred;
   }
 
-  // The chroma of a prediction whose luma costs `luma`, until both reach `limit`.
+  // What the chroma of a prediction costs whose luma costs `luma`. Nothing more is measured once both reach
+  // `limit`.
   uint32_t chroma_cost(MotionVector v, uint32_t luma, uint32_t limit) {
     if (!mb_.on.chroma_hadamard || luma >= limit) return 0;
     const MotionVector vectors[2] = {v, v};
@@ -116,7 +117,8 @@ class Refinement {
     return chroma_prediction_cost(mb_, part_, vectors, refs, limit - luma);
   }
 
-  // Leaves the prediction at an offset, and where it is weighted also what it was before.
+  // Leaves the prediction at an offset in its place. Where it is weighted, the unweighted one is kept as
+  // well.
   void build(int dx, int dy) {
     Pixel* const plain = weights_.changes_luma() ? mb_.unweighted[list_] + part_.at() : prediction_;
     if (dx == 0 && dy == 0)
@@ -140,7 +142,7 @@ class Refinement {
                                       height_);
   }
 
-  // The eight positions around an offset, `step` quarter samples away.
+  // Tries the eight positions around an offset, `step` quarter samples away.
   void try_around(int x, int y, int step) {
     const bool weighted = weights_.changes_luma();
     AreaBlocks around[8];
@@ -161,14 +163,14 @@ class Refinement {
       }
       uint32_t distortion = sads[i];
       if (mb_.on.hadamard) {
-        // Only what is hardly worse than the lowest SAD, if at all, is worth a transform.
+        // A transform is only worth it where the SAD is below the lowest one or hardly above it.
         if (sads[i] * (mb_.on.trial_coding ? 61 : 63) / 64 >= lowest_sad_) continue;
         lowest_sad_ = std::min(lowest_sad_, sads[i]);
         distortion = weighted ? mb_.metric->strided[width_](source_, block, 16, 16, height_)
                               : mb_.metric->averaged[width_](source_, area_ + blocks.first,
                                                              area_ + blocks.second, 16, kAreaPitch, height_);
       }
-      // Quarter samples lose film grain.
+      // Quarter samples are averages, which lose film grain.
       if (step == 1) distortion += distortion * grain_ / 64;
       distortion += chroma_cost(quarter(dx, dy), distortion, limit);
       if (distortion >= limit) continue;
@@ -191,7 +193,7 @@ class Refinement {
       costs[i] = (column_bits[kAround[i].x + 1] + row_bits[kAround[i].y + 1]) * mb_.lambda_pred;
   }
 
-  // Half samples are blocks of their own, quarter samples averages of two.
+  // Half samples lie in blocks of their own, while quarter samples are averages of two.
   void measure_around(const AreaBlocks (&around)[8], int step, uint32_t sads[8]) const {
     const auto& sad = mb_.pixel->sad;
     for (int i = 0; i < 8 && step == 1; ++i)

@@ -3,15 +3,16 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "h264/chroma_format.h"
 #include "h264/mb_info.h"
 #include "h264/scans.h"
 
 namespace h264out {
 namespace {
 
-// block_index() by decoding order.
+// The 4x4 blocks in decoding order, as block_index() numbers them.
 constexpr uint8_t kBlocks[16] = {0, 1, 4, 5, 2, 3, 6, 7, 8, 9, 12, 13, 10, 11, 14, 15};
-// Row-by-row places, two to a row, of the DC levels of 4:2:2 (8.5.11.1).
+// Where the DC levels of 4:2:2 belong in a matrix with two columns (8.5.11.1).
 constexpr uint8_t kPlaces422[8] = {0, 2, 1, 4, 6, 3, 5, 7};
 
 void hadamard(int32_t& a, int32_t& b, int32_t& c, int32_t& d) {
@@ -27,7 +28,7 @@ void hadamard4x4(int32_t* m) {
   for (int y = 0; y < 16; y += 4) hadamard(m[y], m[y + 1], m[y + 2], m[y + 3]);
 }
 
-// Two columns and two or four rows.
+// The transform of chroma DC levels, for a matrix with two columns and two or four rows.
 void hadamard_chroma(int32_t* m, int chroma_format_idc) {
   const int rows = 2 * chroma_format_idc;
   for (int i = 0; i < 2 * rows; i += 2) {
@@ -46,8 +47,8 @@ void hadamard_chroma(int32_t* m, int chroma_format_idc) {
   }
 }
 
-// Rounds 128 * `value` * `parts` / `scale` to the nearest level, and halves to zero. `parts`: what the
-// transform has left in the scale.
+// Rounds 128 * `value` * `parts` / `scale` to the nearest level, and halves towards 0. `parts` makes up for
+// what the forward transform doesn't divide by.
 int16_t nearest_level(int32_t value, int32_t scale, int parts, int limit) {
   const int64_t size = int64_t{128} * parts * std::abs(value);
   const auto level =
@@ -61,7 +62,7 @@ uint32_t sum_of_sizes(const int32_t* values, int count) {
   return sum;
 }
 
-// Levels come from the stream: whatever they are, the product wraps and does no harm.
+// Levels of a damaged stream can be so large that the product overflows. It wraps then, which does no harm.
 int32_t multiply(int32_t value, int32_t scale) {
   return static_cast<int32_t>(static_cast<uint32_t>(value) * static_cast<uint32_t>(scale));
 }
@@ -81,12 +82,14 @@ void scale_luma_dc(int32_t coefficients[16], const int16_t levels[16], bool fiel
 
 void scale_chroma_dc(int32_t coefficients[8], const int16_t levels[8], int chroma_format_idc, int32_t scale) {
   int32_t m[8];
-  for (int i = 0; i < 4 * chroma_format_idc; ++i) m[chroma_format_idc == 2 ? kPlaces422[i] : i] = levels[i];
+  for (int i = 0; i < 4 * chroma_format_idc; ++i)
+    m[chroma_format_idc == kChroma422 ? kPlaces422[i] : i] = levels[i];
   hadamard_chroma(m, chroma_format_idc);
   for (int i = 0; i < 4 * chroma_format_idc; ++i) {
     const int32_t product = multiply(m[i], scale);
-    coefficients[i] = chroma_format_idc == 2 ? static_cast<int32_t>(static_cast<uint32_t>(product) + 32) >> 6
-                                             : product >> 5;
+    coefficients[i] = chroma_format_idc == kChroma422
+                          ? static_cast<int32_t>(static_cast<uint32_t>(product) + 32) >> 6
+                          : product >> 5;
   }
 }
 
@@ -104,8 +107,8 @@ void find_chroma_dc(int16_t levels[8], const int32_t coefficients[8], int chroma
   std::copy_n(coefficients, count, m);
   hadamard_chroma(m, chroma_format_idc);
   for (int i = 0; i < count; ++i) {
-    levels[i] = chroma_format_idc == 2 ? nearest_level(m[kPlaces422[i]] >> 3, scale, 4, limit)
-                                       : nearest_level(m[i] >> 2, scale, 2, limit);
+    levels[i] = chroma_format_idc == kChroma422 ? nearest_level(m[kPlaces422[i]] >> 3, scale, 4, limit)
+                                                : nearest_level(m[i] >> 2, scale, 2, limit);
   }
 }
 
@@ -118,7 +121,8 @@ uint32_t luma_dc_size(const int16_t levels[16], bool field) {
 
 uint32_t chroma_dc_size(const int16_t levels[8], int chroma_format_idc) {
   int32_t m[8];
-  for (int i = 0; i < 4 * chroma_format_idc; ++i) m[chroma_format_idc == 2 ? kPlaces422[i] : i] = levels[i];
+  for (int i = 0; i < 4 * chroma_format_idc; ++i)
+    m[chroma_format_idc == kChroma422 ? kPlaces422[i] : i] = levels[i];
   hadamard_chroma(m, chroma_format_idc);
   return sum_of_sizes(m, 4);
 }

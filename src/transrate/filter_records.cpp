@@ -8,7 +8,7 @@
 namespace h264out {
 namespace {
 
-// Four blocks side by side: vectors, and the pictures that they point into, by list.
+// Four 4x4 blocks side by side: their vectors, and the pictures that these point into, by list.
 struct BlockRow {
   __m128i vectors[2], pictures[2];
 
@@ -23,7 +23,7 @@ struct BlockRow {
     }
   }
 
-  // The blocks to the left, of which the first lies in the row `beside`.
+  // The blocks to the left of these. That of the first one is the last one of the row `beside`.
   BlockRow moved_right(const BlockRow& beside) const {
     const auto moved = [](__m128i own, __m128i other) {
       return _mm_or_si128(_mm_slli_si128(own, 4), _mm_srli_si128(other, 12));
@@ -55,7 +55,7 @@ struct BlockRow {
   }
 };
 
-// One set of planes, for EdgeFilter.
+// Shows EdgeFilter the macroblocks of one set of planes.
 class SetRecords {
  public:
   SetRecords(FilterRecords& records, PlaneSet set)
@@ -70,8 +70,8 @@ class SetRecords {
   bool at_left(int32_t address) const { return filter_[address].x == 0; }
   uint32_t flags(int32_t address) const { return mbs_[address].flags; }
   uint32_t blocks_with_levels(int32_t address) const { return mbs_[address].blocks_with_levels; }
-  bool across_slices(int32_t address) const { return mode(address) != 2; }
-  bool is_filtered(int32_t address) const { return mode(address) != 1; }
+  bool across_slices(int32_t address) const { return mode(address) != kFilterInsideSlices; }
+  bool is_filtered(int32_t address) const { return mode(address) != kFilterOff; }
   void compare_motion(int32_t address, int32_t left, int32_t upper, uint32_t (&moved)[2]) const {
     records_->compare_motion(address, left, upper, moved);
   }
@@ -111,7 +111,7 @@ void FilterRecords::begin_picture(const StreamPicture& picture) {
     info.alpha_offset = static_cast<int8_t>(2 * slice.header.slice_alpha_c0_offset_div2);
     info.beta_offset = static_cast<int8_t>(2 * slice.header.slice_beta_offset_div2);
     slices_.push_back(info);
-    any_filtered_ |= slice.header.disable_deblocking_filter_idc != 1;
+    any_filtered_ |= slice.header.disable_deblocking_filter_idc != kFilterOff;
   }
 }
 
@@ -133,7 +133,8 @@ void FilterRecords::note(PlaneSet set, int32_t address, const MbInfo& mb, int qp
 void FilterRecords::compare_motion(int32_t address, int32_t left, int32_t upper, uint32_t (&moved)[2]) {
   Moved& found = moved_[static_cast<size_t>(address)];
   if (!found.known) {
-    // Less than a sample, in lines of the frame.
+    // Vectors agree where they differ by less than a sample of the frame; lines of a field are two samples
+    // apart.
     const bool field = (sets_[kOutputPlanes].macroblocks[static_cast<size_t>(address)].flags & kMbField) != 0;
     const __m128i tolerance = _mm_set1_epi32(field ? 3 | 1 << 16 : 3 | 3 << 16);
     uint32_t blocks[2] = {};

@@ -23,11 +23,11 @@ class FilterRecords {
   explicit FilterRecords(std::pmr::memory_resource* memory)
       : moved_(memory), slices_(memory), sets_{{memory}, {memory}} {}
 
-  // For pictures of up to so many macroblocks.
+  // Makes room for pictures of up to so many macroblocks.
   void reserve(size_t macroblocks, size_t slices);
   void begin_picture(const StreamPicture& picture);
 
-  // Notes a macroblock as it is coded in one of the sets. `qp_chroma`: QPC of Cb and Cr.
+  // Notes a macroblock as it is coded in one of the sets. `qp_chroma` has QPC of Cb and Cr.
   void note(PlaneSet set, int32_t address, const MbInfo& mb, int qp, const int (&qp_chroma)[2]);
 
   const StreamPicture& picture() const { return *picture_; }
@@ -36,7 +36,7 @@ class FilterRecords {
   const Macroblock* macroblocks(PlaneSet set) const { return sets_[set].macroblocks.data(); }
   bool any_slice_filtered() const { return any_filtered_; }
 
-  // As BoundaryStrengths wants it. What is found stays for the other set.
+  // Compares motion as BoundaryStrengths asks for it. The result is kept for the other set of planes.
   void compare_motion(int32_t address, int32_t left, int32_t upper, uint32_t (&moved)[2]);
 
  private:

@@ -30,12 +30,13 @@ void FramePool::configure(const SeqParams& seq, int frames) {
   const size_t sample = wide_ ? 2 : 1;
   const int32_t width = 16 * (seq.pic_width_in_mbs_minus1 + 1);
   const int32_t height = 16 * (seq.pic_height_in_map_units_minus1 + 1) * (seq.frame_mbs_only_flag ? 1 : 2);
-  // Rows begin on cache lines, with some samples between them: the loop filter works across their end.
+  // Rows begin on cache lines, with some samples between them, since the loop filter reads and stores samples
+  // beyond the end of a row.
   const auto stride = [&](int32_t samples) {
     return static_cast<int32_t>(aligned((static_cast<size_t>(samples) + 8) * sample) / sample);
   };
   size_[0] = {width, height, stride(width)};
-  size_[1] = {width / 2, seq.chroma_format_idc == 1 ? height / 2 : height, stride(width / 2)};
+  size_[1] = {width / 2, seq.chroma_format_idc == kChroma420 ? height / 2 : height, stride(width / 2)};
   set_bytes_ = kSlack;
   for (int c = 0; c < 3; ++c) {
     const Size& size = size_[c != 0];

@@ -9,7 +9,7 @@
 
 namespace h264out {
 
-// Every frame is kept twice.
+// Every frame is kept twice, in two sets of planes.
 enum PlaneSet : uint8_t {
   kInputPlanes,   // as a decoder of the input sees it
   kOutputPlanes,  // as a decoder of the new stream sees it
@@ -37,7 +37,7 @@ class FramePool {
   // Makes room for `frames` frames. Throws std::bad_alloc.
   void configure(const SeqParams& seq, int frames);
 
-  // To be called before a frame is read or written. A frame is grey at first.
+  // Must be called before a frame is read or written. A frame is grey at first.
   void use(int32_t frame);
 
   void copy(int32_t to, int32_t from);
@@ -67,7 +67,7 @@ class FramePool {
 
   std::pmr::memory_resource* const memory_;
   std::pmr::vector<bool> used_;
-  std::byte* base_ = nullptr;  // not a vector: frames that are never used should take no memory
+  std::byte* base_ = nullptr;  // not a vector, which would write to frames that are never used
   size_t size_in_bytes_ = 0;
   bool wide_ = false;
   int bit_depth_[2] = {};

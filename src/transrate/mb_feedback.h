@@ -7,7 +7,8 @@
 
 namespace h264out {
 
-// How far macroblocks go above their QP in the input, from what those before them in the picture have taken.
+// Decides how far macroblocks go above their QP in the input, from the bits that those before them have
+// taken.
 class RecodeMbFeedback {
  public:
   RecodeMbFeedback(const PictureTargets& targets, int32_t width, int32_t macroblocks)
@@ -21,8 +22,8 @@ class RecodeMbFeedback {
 
   int32_t next() const { return next_; }  // the offset of the next macroblock
 
-  // Behind each macroblock. `used`: bits of the picture's slices so far. `row_end`: in I slices, behind a
-  // row.
+  // Must be called after each macroblock. `used` are the bits of the picture's slices so far. `row_end` says
+  // that the macroblock ends a row of an I slice.
   void count(int64_t used, bool row_end) {
     if (targets_.keep_qp) return;
     ++done_mbs_;

@@ -22,7 +22,7 @@ constexpr int block_y(int i) {
   return (i >> 1 & 1) + (i >> 3) * 2;
 }
 
-// Of the block in the macroblock.
+// Where a block begins in the luma samples of the macroblock.
 template <int N>
 constexpr int block_offset(int i) {
   return N == 4 ? 64 * block_y(i) + 4 * block_x(i) : 128 * (i / 2) + 8 * (i % 2);
@@ -79,7 +79,7 @@ void MbRecoder<Pixel>::begin_macroblock(int32_t address) {
   // The first line in the picture, and in the field for a field macroblock of a frame.
   const int32_t line = !picture_->mbaff ? 16 * row : field ? 32 * row + bottom : 32 * row + 16 * bottom;
   place_ = {16 * column, field ? 16 * row : line, field, field ? bottom != 0 : picture_->is_bottom()};
-  const int32_t chroma_line = chroma_format_ == 2 ? line : field ? 16 * row + bottom : line / 2;
+  const int32_t chroma_line = chroma_format_ == kChroma422 ? line : field ? 16 * row + bottom : line / 2;
   for (const PlaneSet set : {kInputPlanes, kOutputPlanes}) {
     const auto& planes = planes_[set];
     Target& target = target_[set];
@@ -123,8 +123,9 @@ void MbRecoder<Pixel>::find_intra_neighbours() {
   around_ = {};
   if (usable(0, -1)) around_.parts |= kEdgeTop;
   if (usable(-1, -1)) around_.parts |= kEdgeCorner;
-  // Beside a pair of the other kind, lines come from both of its macroblocks: in turn next to a field pair,
-  // and half by half next to a frame pair.
+  // If one of two neighbouring pairs is coded as fields and the other one as frames, the lines to the left
+  // belong to both macroblocks of their pair: in turn if it is a field pair, and half by half if it is a
+  // frame pair.
   bool upper = usable(-1, 0), lower = upper;
   if (picture_->mbaff) {
     lower = usable(-1, 15);
@@ -165,7 +166,7 @@ void MbRecoder<Pixel>::predict_chroma_intra(PlaneSet set) {
 
 // --- From levels to samples
 
-// What the macroblock leaves out of its luma levels is not defined (see MbLevels).
+// Sets luma levels that the stream has left out to 0. Until then they are not defined (see MbLevels).
 template <class Pixel>
 void MbRecoder<Pixel>::complete_levels() {
   if ((mb_->coded_bits[0] & 1) == 0) std::memset(levels_->luma_dc, 0, sizeof(levels_->luma_dc));
@@ -229,7 +230,7 @@ void MbRecoder<Pixel>::predict_block(PlaneSet set, int i, const Pixel* recon, Pi
   (N == 4 ? residual_.predict_4x4 : residual_.predict_8x8)(prediction, mode, edge, available, max_[0]);
 }
 
-// I_NxN: each block is predicted from those before it.
+// Rebuilds the luma of an I_NxN macroblock, in which each block is predicted from those before it.
 template <class Pixel>
 template <int N>
 void MbRecoder<Pixel>::rebuild_blocks(PlaneSet set, const MbScales& scales) {
@@ -287,7 +288,7 @@ void MbRecoder<Pixel>::rebuild(int32_t address, PlaneSet set) {
   store(set, samples_[set]);
 }
 
-// I_PCM
+// Takes the samples of an I_PCM macroblock as they were sent.
 template <class Pixel>
 void MbRecoder<Pixel>::place_samples() {
   for (MbSamples<Pixel>& samples : samples_) {
@@ -364,7 +365,8 @@ void MbRecoder<Pixel>::code(const MbScales& scales) {
 
 // --- Decisions
 
-// Chroma counts as much as luma.
+// The sum of absolute differences between input and output. Each chroma component counts as much as luma,
+// although it has fewer samples.
 template <class Pixel>
 uint32_t MbRecoder<Pixel>::difference(const MbSamples<Pixel>& output) const {
   const MbSamples<Pixel>& input = samples_[kInputPlanes];
@@ -375,7 +377,7 @@ uint32_t MbRecoder<Pixel>::difference(const MbSamples<Pixel>& output) const {
   return sum;
 }
 
-// The sizes of all levels, with DC levels as their blocks would have them.
+// The sum of the sizes of all levels. DC levels count as if each block had its own (see luma_dc_size).
 template <class Pixel>
 uint32_t MbRecoder<Pixel>::size_of(const MbLevels& levels, const uint32_t (&coded)[3]) const {
   uint32_t size = 0;

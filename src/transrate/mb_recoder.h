@@ -27,8 +27,8 @@ class MbRecoder {
   void begin_picture(StreamPicture& picture);
   void begin_slice(const StreamSlice& slice, const ScaleTables& scales, const RecodeRules& rules);
 
-  // Rebuilds a macroblock of an I or P slice in both sets. Its levels may become others, at the QP `new_qp`
-  // or at the one that it has; returns whether they did. Then mb.cbp says that all blocks may have levels.
+  // Rebuilds a macroblock of an I or P slice in both sets. It may get new levels, at the QP `new_qp` or at
+  // its own. Returns whether it did. mb.cbp then says that all blocks may have levels.
   bool recode(int32_t address, int new_qp);
 
   // Rebuilds a macroblock in one set from the levels that it has.
@@ -90,7 +90,7 @@ class MbRecoder {
   int first_whole_type_ = 1;  // mb_type of the first I_16x16 type in the slice
   PlaneView<Pixel> planes_[kPlaneSets][3];
 
-  // The macroblock at hand.
+  // --- The current macroblock
   int32_t address_ = 0;
   MbInfo* mb_ = nullptr;
   MbLevels* levels_ = nullptr;

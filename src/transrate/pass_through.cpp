@@ -9,7 +9,7 @@
 namespace h264out {
 namespace {
 
-// No slice header is longer.
+// No slice header is longer than this, so the rest of a slice need not be unescaped.
 constexpr size_t kLongestHeader = 4096;
 
 void append_unit(std::span<const uint8_t> unit, BitWriter& out) {
@@ -101,8 +101,9 @@ const char* PassThrough::read_slice(std::span<const uint8_t> unit) {
   return nullptr;
 }
 
-// Some streams don't number their IDR pictures as they should. Slices can only come in another order in the
-// two profiles that allow it.
+// Whether a slice begins another picture. Some streams give the same idr_pic_id to IDR pictures that follow
+// one another, so a slice with the first macroblock also begins one, except in the two profiles whose slices
+// may come in any order.
 bool PassThrough::begins_picture(const StreamSlice& slice) const {
   if (!has_last_ || delimited_ || begins_new_picture(last_, slice)) return true;
   const SeqParams& seq = *slice.seq;

@@ -22,7 +22,7 @@ namespace h264out {
 //   pass.finish(), and once more as above
 class PassThrough {
  public:
-  // `frame_rate`: where the stream doesn't tell its own.
+  // `frame_rate` is for streams that don't tell their own.
   PassThrough(double frame_rate, std::pmr::memory_resource* memory);
 
   // Returns null, or why the unit can't be used. Everything up to the next picture is dropped then.
@@ -31,7 +31,8 @@ class PassThrough {
   // The stream has ended: what waits for a slice is not held any longer.
   void finish();
 
-  // Whole units that can go, from the last call. They end with a slice, or belong to the picture before.
+  // The units that can be delivered since the last call. They end with a slice, or belong to the last
+  // picture.
   std::span<const uint8_t> run() const { return complete_ ? run_.bytes() : std::span<const uint8_t>(); }
   // The picture that begins with them, if one does.
   const std::optional<StreamPictureInfo>& picture() const { return picture_; }
@@ -48,7 +49,7 @@ class PassThrough {
   PictureNumbers numbers_;
   BitWriter run_;
   bool complete_ = false;
-  bool dropping_ = false;   // the rest of a picture
+  bool dropping_ = false;   // the rest of a picture is dropped
   bool delimited_ = false;  // an access unit delimiter came since the last slice
   StreamSlice slice_, last_;
   bool has_last_ = false;

@@ -10,7 +10,8 @@ int32_t PictureNumbers::next(const Picture& picture) {
     return last_ + 1;
   }
   coded_ += coded_ & 1;  // a field that has stayed alone counts as a frame
-  // Streams count frames or fields. An odd count can only belong to the first kind.
+  // Order counts of most streams rise by 2 for each frame, those of others by 1. The latter are known by odd
+  // counts.
   if ((picture.order_count & 1) != 0) shift_ = 1;
   constexpr int32_t kFarthest = 1 << 28;
   const int32_t offset = std::clamp(picture.order_count, -kFarthest, kFarthest) * (1 << shift_);

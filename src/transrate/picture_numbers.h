@@ -9,13 +9,13 @@ class PictureNumbers {
  public:
   struct Picture {
     bool idr = false;
-    bool restarts_counts = false;  // a marking operation 5
+    bool restarts_counts = false;  // see restarts_counts()
     bool field = false;
     bool second_field = false;
     int32_t order_count = 0;  // the lower one of a frame, before a restart
   };
 
-  // Position from the first picture of the stream, or of the run.
+  // Returns the position of the picture, counted from the first one of the stream, or of the run.
   int32_t next(const Picture& picture);
 
   // Order counts may have another step from here on.
@@ -24,9 +24,9 @@ class PictureNumbers {
   void begin_run() { *this = {}; }
 
  private:
-  int32_t coded_ = 0;  // before the next picture; even but for second fields
+  int32_t coded_ = 0;  // fields before the next picture; even unless that is a second field
   int32_t base_ = 0;   // position of order count 0
-  int32_t last_ = 0;   // position of the frame before
+  int32_t last_ = 0;   // position of the last frame
   int shift_ = 0;
   bool begun_ = false;
 };

@@ -15,7 +15,7 @@
 namespace h264out {
 namespace {
 
-// If both macroblocks of a pair are skipped, decoders infer whether it is coded as fields (7.4.4).
+// Whether decoders would take a pair for a field pair if both of its macroblocks were skipped (7.4.4).
 bool inferred_field(const StreamPicture& picture, int32_t address) {
   const int32_t top = address & ~1;
   const uint32_t flags = picture.mbs[static_cast<size_t>(address)].flags;
@@ -25,7 +25,8 @@ bool inferred_field(const StreamPicture& picture, int32_t address) {
   return from >= 0 && (picture.mbs[static_cast<size_t>(from)].flags & kMbField) != 0;
 }
 
-// Whether a direct macroblock without levels can be skipped without turning its pair.
+// Whether a direct macroblock without levels can be skipped without changing its pair from fields to frames,
+// or back.
 bool may_be_skipped(const StreamPicture& picture, int32_t address) {
   if (!picture.mbaff) return true;
   const uint32_t flags = picture.mbs[static_cast<size_t>(address)].flags;
@@ -82,7 +83,7 @@ class PictureRecoder::CoderOf final : public Coder {
                        BitWriter& out) override;
 
  private:
-  // Which sets of planes the B slices of the picture need.
+  // Whether the macroblocks of B slices must be rebuilt in a set of planes.
   bool rebuilds(PlaneSet set) const {
     return picture_->reference || (set == kOutputPlanes && targets_.shown);
   }
@@ -101,7 +102,7 @@ class PictureRecoder::CoderOf final : public Coder {
   ScaleTables scales_;
   StreamPicture* picture_ = nullptr;
   PictureTargets targets_;
-  int running_qp_ = 0;             // that the next macroblock's difference counts from
+  int running_qp_ = 0;             // the QP that the next mb_qp_delta counts from
   int16_t max_level_ = kMaxLevel;  // that the slice can code
   int64_t slice_bits_ = 0;         // of the picture so far
   uint64_t cabac_bins_ = 0;
@@ -162,7 +163,7 @@ void PictureRecoder::CoderOf<Pixel>::code_slice(const StreamSlice& slice, Recode
   running_qp_ = slice.qp;
   feedback.begin_slice();
   for (int32_t address = slice.first_mb; address < slice.end_mb; ++address) {
-    const int new_qp = std::min(51, picture_->mbs[static_cast<size_t>(address)].qp + feedback.next());
+    const int new_qp = std::min(kMaxQp, picture_->mbs[static_cast<size_t>(address)].qp + feedback.next());
     code_macroblock(slice, address, new_qp);
     writer.write_macroblock(address, stream_);
     const int32_t cell = picture_->mbaff ? address / 2 : address;
@@ -205,7 +206,7 @@ void PictureRecoder::CoderOf<Pixel>::code_macroblock(const StreamSlice& slice, i
   note(kOutputPlanes, address);
 }
 
-// The pattern, type and QP that the levels ask for.
+// Sets coded block pattern, type and QP as the levels ask for them.
 template <class Pixel>
 void PictureRecoder::CoderOf<Pixel>::settle(const StreamSlice& slice, int32_t address, bool changed) {
   MbInfo& mb = picture_->mbs[static_cast<size_t>(address)];

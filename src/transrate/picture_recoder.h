@@ -16,9 +16,9 @@ class FramePool;
 struct PictureTargets {
   bool cabac = true;     // entropy coder of the output
   bool keep_qp = false;  // no macroblock gets another QP
-  bool shown = false;    // somebody looks at the output planes, also of pictures that are no reference
+  bool shown = false;    // the output planes are looked at, even those of pictures that are no reference
   int64_t budget_bits = 0;
-  // How far macroblocks go above their QP in the input: to begin with, and at most.
+  // How far macroblocks go above their QP in the input: at the beginning of the picture, and at most.
   int32_t delta_base = 0, delta_max = 0;
   int32_t drift_allowance = 128;  // how far a macroblock may be from the input; 128 is neutral
 };
@@ -43,11 +43,11 @@ class PictureRecoder {
   PictureRecoder(CpuLevel level, std::pmr::memory_resource* memory);
   ~PictureRecoder();
 
-  // For pictures of this sequence, which the reader has found to be supported. StreamFrame::planes runs from
-  // 0 to `frames` - 1. All frames are grey then. Throws std::bad_alloc.
+  // Prepares for pictures of this sequence, which the reader has found to be supported. StreamFrame::planes
+  // goes from 0 to `frames` - 1. Afterwards all frames are grey. Throws std::bad_alloc.
   void configure(const SeqParams& seq, int frames);
 
-  // For the frames that fill a gap in frame_num.
+  // Copies the samples of a frame, to fill a gap in frame_num.
   void copy_frame(int32_t to, int32_t from);
 
   // Appends the slices of a complete picture, as NAL units. Its records are changed to those of the new

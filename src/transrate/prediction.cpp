@@ -14,12 +14,13 @@ bool has_one_vector(const MotionVector* vectors, int x, int y, int width, int he
   return true;
 }
 
-// A window of a plane. What lies outside repeats the outermost samples (8.4.2.2.1): then the window is
-// copied.
+// A window of a plane. If it reaches beyond the plane, it is a copy in which the outermost samples are
+// repeated (8.4.2.2.1).
 template <class Pixel>
 class Window {
  public:
-  // Columns and rows from (x - before, y - before) to before (x + width + behind, y + height + behind).
+  // The window has the columns and rows from (x - before, y - before) to before (x + width + behind, y +
+  // height + behind).
   Window(const PlaneView<Pixel>& plane, int x, int y, int width, int height, int before, int behind) {
     const int left = x - before, top = y - before;
     const int columns = width + before + behind, rows = height + before + behind;
@@ -53,7 +54,8 @@ void copy_block(Pixel* dst, const Pixel* src, int stride, int width, int height)
   for (int y = 0; y < height; ++y) std::copy_n(src + y * stride, width, dst + y * stride);
 }
 
-// Where a weight of 128 has none to balance it, the sums of 8-bit samples can exceed the kernels' 16 bits.
+// Weights two predictions without overflow. If one weight is 128 and the other one is not negative enough to
+// balance it, sums of 8-bit samples can exceed the 16 bits that the kernels have for them.
 template <class Pixel>
 void weight_exactly(Pixel* block, const Pixel* second, int stride, int width, int height,
                     const PredWeight (&w)[2], int log2_denom, int max) {
@@ -83,7 +85,7 @@ void InterPredictor<Pixel>::predict(const MbPlace& place, const MbParts& parts, 
   parts_ = &parts;
   set_ = set;
   out_ = &out;
-  // Areas with the same references are as large as they can be.
+  // Quadrants with the same references are predicted together.
   const auto same = [&](int a, int b) {
     return parts.ref_idx[0][a] == parts.ref_idx[0][b] && parts.ref_idx[1][a] == parts.ref_idx[1][b];
   };
@@ -104,7 +106,7 @@ void InterPredictor<Pixel>::predict_area(const Rect& area) {
     for (int c = 0; c < 3; ++c) planes[c] = pool_.plane<Pixel>(from.frame->planes, set_, c, from.structure);
     // Chroma of fields with different parity lies half a line apart (Table 8-9), in eighths of a sample.
     int shift = 0;
-    if (chroma_format_ == 1 && from.structure != PictureStructure::frame)
+    if (chroma_format_ == kChroma420 && from.structure != PictureStructure::frame)
       shift = 2 * (place_.bottom - (from.structure == PictureStructure::bottom_field));
     predict_list(area, list, planes, shift, list == 1 && ref[0] >= 0 ? second_ : *out_);
   }
@@ -147,9 +149,10 @@ void InterPredictor<Pixel>::predict_luma(const Rect& block, const PlaneView<Pixe
 template <class Pixel>
 void InterPredictor<Pixel>::predict_chroma(const Rect& block, const PlaneView<Pixel>& plane, MotionVector mv,
                                            int shift, Pixel* out) {
-  // Samples of a 4x4 luma block, and vectors in eighths of a sample (8.4.1.4).
-  const int rows = chroma_format_ == 1 ? 2 : 4;
-  const int dx = mv.x, dy = (chroma_format_ == 1 ? mv.y : 2 * mv.y) + shift;
+  // A 4x4 luma block has two columns of chroma samples, and so many rows. Vectors are in eighths of a sample
+  // (8.4.1.4).
+  const int rows = chroma_format_ == kChroma420 ? 2 : 4;
+  const int dx = mv.x, dy = (chroma_format_ == kChroma420 ? mv.y : 2 * mv.y) + shift;
   const int x = place_.x / 2 + 2 * block.x + (dx >> 3);
   const int y = place_.y * rows / 4 + rows * block.y + (dy >> 3);
   const int width = 2 * block.width, height = rows * block.height;
@@ -163,7 +166,7 @@ void InterPredictor<Pixel>::predict_chroma(const Rect& block, const PlaneView<Pi
   copy_block(dst, larger, 8, width, height);
 }
 
-// Clause 8.4.2.3.1, implicit mode.
+// The weights of the implicit mode (clause 8.4.2.3.1).
 template <class Pixel>
 typename InterPredictor<Pixel>::Weights InterPredictor<Pixel>::implicit_weights(const int ref[2]) const {
   const StreamFrame& frame = *picture_->frame;
@@ -196,8 +199,8 @@ typename InterPredictor<Pixel>::Weights InterPredictor<Pixel>::weights_of(const 
   const SliceHeaderFields& header = slice_->header;
   const PicParams& pic = *slice_->pic;
   const bool is_b = header.slice_type == kSliceB;
-  if (is_b && pic.weighted_bipred_idc == 2) return both ? implicit_weights(ref) : Weights{};
-  if (!(is_b ? pic.weighted_bipred_idc == 1 : pic.weighted_pred_flag)) return {};
+  if (is_b && pic.weighted_bipred_idc == kImplicitWeights) return both ? implicit_weights(ref) : Weights{};
+  if (!(is_b ? pic.weighted_bipred_idc == kExplicitWeights : pic.weighted_pred_flag)) return {};
   Weights weights = {
       {}, component == 0 ? header.luma_log2_weight_denom : header.chroma_log2_weight_denom, false};
   for (int list = 0; list < 2; ++list) {
@@ -218,7 +221,7 @@ void InterPredictor<Pixel>::combine(const Rect& area, const int ref[2]) {
     const Weights weights = weights_of(ref, c);
     if (!both && !weights.used) continue;
     const int stride = c == 0 ? 16 : 8, max = max_[c != 0];
-    const int columns = c == 0 ? 4 : 2, rows = c != 0 && chroma_format_ == 1 ? 2 : 4;
+    const int columns = c == 0 ? 4 : 2, rows = c != 0 && chroma_format_ == kChroma420 ? 2 : 4;
     const int width = columns * area.width, height = rows * area.height;
     const int at = stride * rows * area.y + columns * area.x;
     Pixel* const out = out_->plane[c] + at;

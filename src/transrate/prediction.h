@@ -58,12 +58,12 @@ class InterPredictor {
   int chroma_format_ = 1;
   int max_[2] = {};  // largest luma and chroma sample
 
-  // Of the macroblock at hand.
+  // --- The current macroblock
   MbPlace place_;
   const MbParts* parts_ = nullptr;
   PlaneSet set_ = kInputPlanes;
   MbSamples<Pixel>* out_ = nullptr;
-  MbSamples<Pixel> second_;  // list 1, where both are used
+  MbSamples<Pixel> second_;  // the prediction from list 1, where both lists are used
 };
 
 }  // namespace h264out

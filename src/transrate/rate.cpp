@@ -9,10 +9,10 @@ namespace {
 constexpr int64_t kUnit = 128;
 constexpr int64_t kLeastRatio = kUnit / 2, kMostRatio = 16 * kUnit;
 
-constexpr int kAssumedFrames = 16;  // of the default size, while few are known
-constexpr double kDriftShare = 0.73;
-constexpr int32_t kFreeOffset = 18;      // limits above this also raise the QP at which a picture begins
-constexpr int32_t kSavingFrames = 16;    // that the output may save before stuffing sets in
+constexpr int kAssumedFrames = 16;     // frames of the default size that are added while few sizes are known
+constexpr double kDriftShare = 0.73;   // of the drift allowance, where a picture has to become smaller
+constexpr int32_t kFreeOffset = 18;    // limits above this also raise the QP at which a picture begins
+constexpr int32_t kSavingFrames = 16;  // the output may be so many frames too small before stuffing is needed
 constexpr int32_t kCorrectionTime = 50;  // frames over which a deviation is made good
 
 }  // namespace
@@ -50,7 +50,7 @@ void TransrateRate::note_size(const Picture& picture) {
 int64_t TransrateRate::ratio() const {
   const int64_t known = std::min<int64_t>(frames_, kHistory);
   const int64_t assumed = std::min<int64_t>(kHistory - known, kAssumedFrames);
-  constexpr double kLargest = int64_t{1} << 40;  // whatever the headers say
+  constexpr double kLargest = int64_t{1} << 40;  // headers of damaged streams may ask for any size
   const int64_t default_size =
       input_bit_rate_ > 0
           ? static_cast<int64_t>(std::min(static_cast<double>(input_bit_rate_) / frame_rate_, kLargest))
@@ -109,9 +109,10 @@ PictureTargets TransrateRate::targets_by_size(const Picture& picture, int64_t in
   return targets;
 }
 
-// From what pictures of the type have taken, and what the others leave.
+// Sets the budget from what pictures of the type have taken so far, and what those of the other types have
+// left.
 void TransrateRate::budget_without_size(const Picture& picture) {
-  if (picture.second_field) return;  // it has the first field's
+  if (picture.second_field) return;  // it has the budget of the first field
   const int type = picture.type;
   const int64_t least = bits_per_frame_ / 32;
   ++count_[type];

@@ -14,11 +14,12 @@ class TransrateRate {
  public:
   TransrateRate(int64_t bit_rate, double frame_rate);
 
-  // For a new run, or another frame rate.
+  // Begins anew, for another run or another frame rate.
   void reset(double frame_rate);
   double frame_rate() const { return frame_rate_; }
 
-  // Of the input's HRD parameters; 0: not known. Until enough pictures have come, it stands for their size.
+  // Takes the bit rate of the input's HRD parameters, or 0 if it has none. It stands for the size of pictures
+  // until enough of them have come.
   void set_input_bit_rate(int64_t bit_rate) { input_bit_rate_ = bit_rate; }
 
   struct Picture {
@@ -29,9 +30,9 @@ class TransrateRate {
     int64_t input_bytes = 0;
     int64_t header_bytes = 0;  // of the output, in front of the slices
   };
-  // entropy coder and display are the caller's.
+  // Sets the targets of a picture, except `cabac` and `shown`.
   PictureTargets begin_picture(const Picture& picture);
-  // Returns how many bytes of stuffing the stream needs behind the picture.
+  // Returns how many bytes of stuffing the stream needs after the picture.
   int64_t end_picture(const Picture& picture, int64_t slice_bits, int64_t delta_sum);
 
  private:
@@ -56,7 +57,7 @@ class TransrateRate {
   int32_t drift_allowance_ = 0;
   int32_t mean_delta_[3] = {};  // by slice type
 
-  // Without input sizes: what pictures of each type have taken.
+  // What pictures of each type have taken. This is used where the size of input pictures is not known.
   int64_t pictures_ = 0;
   int64_t count_[3] = {}, sum_[3] = {};
 };

@@ -108,7 +108,7 @@ std::span<const uint8_t> Recoder::code(const StreamTiming& timing, uint32_t idr_
   reader_.finish_picture();
   shown_ = {.seq = seq_,
             .view = recoder_.output_planes(frame),
-            .whole = frame.fields == 3,
+            .whole = frame.fields == kBothFields,
             .order = epoch_ * (int64_t{1} << 32) + frame.order_count(PictureStructure::frame)};
   return unit_.bytes();
 }

@@ -13,7 +13,7 @@
 
 namespace h264out {
 
-// What the host hears of a picture of a stream.
+// What the host is told about a picture of a stream.
 struct StreamPictureInfo {
   PictureType type = kPictureI;  // of the first slice
   bool idr = false;
@@ -35,7 +35,7 @@ class Recoder {
     int64_t bit_rate;
     bool cabac;         // entropy coder of the new stream
     double frame_rate;  // where the stream doesn't tell its own
-    bool shown;         // somebody looks at the pictures
+    bool shown;         // the host asks for previews of the pictures
     CpuLevel level;
   };
   Recoder(const Setup& setup, std::pmr::memory_resource* memory);
@@ -46,14 +46,14 @@ class Recoder {
   // The stream has ended, or goes on at another place. Returns null, or why the last picture is lost.
   const char* finish();
 
-  // A whole picture has been read.
+  // Whether a whole picture has been read.
   bool has_picture() { return reader_.complete() != nullptr; }
   const StreamPictureInfo& info() const { return info_; }
   // Codes it, as an IDR picture with this `idr_pic_id`. Returns its access unit, which is valid until the
   // next call.
   std::span<const uint8_t> code(const StreamTiming& timing, uint32_t idr_pic_id);
 
-  // Of the picture coded last. The planes are those of its frame, which is not cropped.
+  // The picture that was coded last. The planes are those of its whole frame, without cropping.
   struct Shown {
     std::shared_ptr<const SeqParams> seq;
     PictureView view;
@@ -78,7 +78,7 @@ class Recoder {
   int64_t input_bytes_ = 0;  // since the last picture, with everything that belongs to the next one
   StreamPictureInfo info_;
   Shown shown_;
-  int64_t epoch_ = 0;  // order counts have begun anew so many times
+  int64_t epoch_ = 0;  // how many times order counts have begun anew
 };
 
 }  // namespace h264out

@@ -6,7 +6,7 @@
 namespace h264out {
 namespace {
 
-// Where the scale of a level stands in MbScales.
+// Names the factors in MbScales that a level is scaled with.
 enum Component : uint8_t { kLuma4x4, kLuma8x8, kCb, kCr };
 
 int32_t scale_of(const MbScales& scales, Component component, int position) {
@@ -39,7 +39,7 @@ class CodedLevels {
     for (int i = 0; i < count_; ++i) {
       const Item& item = items_[i];
       const int64_t scale = scale_of(scales, item.component, item.position), size = std::abs(item.value);
-      // Less than three quarters of a level become none.
+      // Levels are rounded down below three quarters.
       const int64_t level = (2 * size + scale / 2) / (2 * scale);
       *item.level = static_cast<int16_t>(item.value < 0 ? -level : level);
       const int64_t error = std::abs(level * scale - size);
@@ -56,7 +56,8 @@ class CodedLevels {
     uint8_t position;
   };
 
-  // Blocks of `size` levels in raster order; DC levels all have the first position.
+  // Adds the levels of blocks with `size` levels in raster order. DC levels all have the position 0: their
+  // size is 1.
   void add(Component component, int16_t* levels, int count, int size) {
     for (int i = 0; i < count; ++i) {
       if (levels[i] == 0) continue;

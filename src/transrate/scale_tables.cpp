@@ -9,7 +9,7 @@ namespace {
 
 int chroma_qp_of(const SeqParams& seq, const PicParams& pic, int component, int qp) {
   const int offset = component == 0 ? pic.chroma_qp_index_offset : pic.second_chroma_qp_index_offset;
-  const int index = std::clamp(qp + offset, -6 * seq.bit_depth_chroma_minus8, 51);
+  const int index = std::clamp(qp + offset, -6 * seq.bit_depth_chroma_minus8, kMaxQp);
   return index < 0 ? index : h264::kChromaQp[index];
 }
 
@@ -42,7 +42,7 @@ MbScales ScaleTables::scales_at(int qp, int set) const {
   for (int c = 0; c < 2; ++c) {
     const int chroma = chroma_qp(c, qp) + 6 * (source_.bit_depth[1] - 8), list = 3 * set + 1 + c;
     scales.chroma[c] = factor4x4(list, chroma);
-    scales.chroma_dc[c] = dc(factor4x4(list, source_.chroma_format_idc == 2 ? chroma + 3 : chroma));
+    scales.chroma_dc[c] = dc(factor4x4(list, source_.chroma_format_idc == kChroma422 ? chroma + 3 : chroma));
   }
   return scales;
 }

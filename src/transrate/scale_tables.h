@@ -11,8 +11,8 @@ namespace h264out {
 struct MbScales {
   LevelScales luma4x4, luma8x8;
   LevelScales chroma[2];
-  // Of DC levels that are coded apart: LevelScale4x4 of the first position times 2^(QP' / 6). 4:2:2 has its
-  // own QP for those of chroma, 3 above the other (8.5.11.2).
+  // The scale of DC levels that are coded apart: LevelScale4x4 of the first position times 2^(QP' / 6). In
+  // 4:2:2, those of chroma have a QP of their own, which is 3 higher (8.5.11.2).
   int32_t luma_dc, chroma_dc[2];
 };
 
@@ -25,7 +25,7 @@ class ScaleTables {
   ScaleTables(const ScaleTables&) = delete;
   ScaleTables& operator=(const ScaleTables&) = delete;
 
-  // Does nothing if the parameter sets ask for what is there already.
+  // Computes the factors, unless they are the same as for the last parameter sets.
   void build(const SeqParams& seq, const PicParams& pic);
 
   const MbScales& at(int qp, bool intra) const { return rows_[!intra][qp - kLowestQp]; }
@@ -39,7 +39,7 @@ class ScaleTables {
   int chroma_qp(int component, int qp) const { return chroma_qp_[component][qp - kLowestQp]; }
 
  private:
-  static constexpr int kQps = 52 - kLowestQp;
+  static constexpr int kQps = kMaxQp + 1 - kLowestQp;
 
   struct Source {
     ScalingLists4x4 list4x4;

@@ -5,6 +5,7 @@
 #include "bitstream/parameter_sets.h"
 #include "bitstream/sei.h"
 #include "reader/parameter_set_reader.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {
@@ -14,7 +15,7 @@ void set_bit_rate(HrdParams& hrd, int64_t bit_rate) {
   for (HrdSchedule& schedule : hrd.more) schedule.bit_rate_value = hrd.bit_rate_value;
 }
 
-// Of all slices, for the delimiter.
+// The type that the access unit delimiter gives for the picture. It depends on all slices.
 PictureType type_of(const StreamPicture& picture) {
   PictureType type = kPictureI;
   for (const StreamSlice& slice : picture.slices) {
@@ -52,7 +53,7 @@ SeqParams recoded_seq_params(const SeqParams& input, int64_t bit_rate, bool caba
   if (!cabac) return seq;
   if (seq.profile_idc == kProfileBaseline || seq.profile_idc == kProfileExtended) {
     seq.profile_idc = kProfileMain;
-    seq.constraint_set0_flag = seq.constraint_set2_flag = false;  // the rules of the two
+    seq.constraint_set0_flag = seq.constraint_set2_flag = false;  // it no longer keeps the rules of these two
   } else if (seq.profile_idc == kProfileCavlc444Intra) {
     seq.profile_idc = kProfileHigh444Predictive;
   }
@@ -94,7 +95,7 @@ void StreamHeaders::write_timing(const StreamPicture& picture, const StreamTimin
     sei.message(kPayloadBufferingPeriod, put_buffering_period, written_, delay, offset);
   }
   if (present && (vui.has_hrd() || vui.pic_struct_present_flag)) {
-    // The clock also runs where the stream doesn't say how fast it is.
+    // Where the stream doesn't tell its frame rate, the clock runs at an assumed one.
     SeqParams clocked = written_;
     const TickRate rate = timing_of(written_);
     clocked.vui.num_units_in_tick = rate.num_units_in_tick;
@@ -105,7 +106,9 @@ void StreamHeaders::write_timing(const StreamPicture& picture, const StreamTimin
     PicTiming message;
     message.cpb_removal_delay = timing.cpb_removal_delay;
     message.dpb_output_delay = timing.dpb_output_delay;
-    message.pic_struct = !picture.is_field() ? 0 : picture.is_bottom() ? 2 : 1;
+    message.pic_struct = !picture.is_field()   ? kShowFrame
+                         : picture.is_bottom() ? kShowBottomField
+                                               : kShowTopField;
     message.has_clock = true;
     message.clock = clock_timestamp(timing.clock_field, clocked, drop_frame);
     message.clock.ct_type = written_.frame_mbs_only_flag ? 0 : 1;

@@ -27,7 +27,7 @@ class StreamHeaders {
       : bit_rate_(bit_rate), cabac_(cabac), rbsp_(memory), payload_(memory) {}
 
   void write(const StreamPicture& picture, const StreamTiming& timing, BitWriter& out);
-  // Every parameter set is written again before it is used.
+  // Has every parameter set written again before it is used.
   void forget() { seq_ = {}, pic_ = {}; }
 
  private:

@@ -53,7 +53,7 @@ void keep_information(const char* format, ...) {
   va_end(arguments);
 }
 
-// What the host hears of failures.
+// What the encoder has told the host about failures.
 std::string complaints;
 std::mutex complaints_mutex;
 
@@ -206,7 +206,7 @@ TEST_F(Exports, FreeAndAbortEndARunningSession) {
   }
 }
 
-// Often before the encoder's thread has started.
+// Often this happens before the encoder's thread has started.
 TEST_F(Exports, AbortAtOnce) {
   const Encoder encoder = make_encoder(settings_for_tests());
   for (int i = 0; i < 200; ++i) {
@@ -251,7 +251,7 @@ TEST_F(Exports, GiveEveryFrameBack) {
   EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
 }
 
-// A host may fill in its next frame, or free whatever planes the descriptor has.
+// A host may already have filled in its next frame, or free whatever planes the descriptor names.
 TEST_F(Exports, ChangeNothingInADescriptorButAnOddSize) {
   const Encoder encoder = make_encoder(settings_for_tests());
   ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK);
@@ -265,7 +265,7 @@ TEST_F(Exports, ChangeNothingInADescriptorButAnOddSize) {
   EXPECT_EQ(frame.plane[0].line_size, 0);
   EXPECT_EQ(frame.plane[1].data, nullptr);
 
-  // With a line size, half a pair of pixels leaves nothing open.
+  // If the host gives a line size, the rows of an odd width are known, too.
   frame.plane[0] = {samples.data(), 2 * (kWidth + 2), kWidth + 1, kHeight + 1};
   frame.fourcc = H264OUT_FOURCC_YUY2;
   EXPECT_EQ(h264OutVideoPutFrameV(encoder.get(), &frame, 0, nullptr), H264OUT_OK);

@@ -24,7 +24,7 @@ std::string describe(const Flow& f) {
   return text;
 }
 
-// Frames that come out, when cuts and wishes of the host put anchors at any distance.
+// The number of frames that come out. Scene cuts and requests of the host put anchors at any distance.
 int frames_out(const Flow& flow, uint32_t seed) {
   EncoderSettings settings = quick_settings();
   settings.level_id = 30;  // has fields
@@ -62,8 +62,8 @@ int frames_out(const Flow& flow, uint32_t seed) {
   return fields / 2;
 }
 
-// Every order of pictures with every ring; the other settings take turns. Threads: 1 to the given number, or
-// with 0 as many as there are processors.
+// Tries every order of pictures with every number of parallel pictures, while the other settings take turns.
+// There are 1 to `most_threads` threads, or with 0 as many as there are processors.
 void expect_all_frames(int32_t b_frames, int32_t most_threads, const std::vector<int32_t>& lengths) {
   auto number = static_cast<uint32_t>(100 * b_frames);
   for (int32_t references = 0; references <= 2; ++references)

@@ -36,7 +36,8 @@ TEST(FrameOptions, TakeTheirRecordsInTheOrderOfTheHeader) {
   EXPECT_EQ(options.external, &external);
   EXPECT_TRUE(options.request_idr);
 
-  // What holds on stays; the rest is of its frame alone. Without an array nothing is taken.
+  // Some options hold for later frames, too, the others only for their own. Without an array nothing is
+  // taken.
   options.take(H264OUT_FRAME_SOURCE_PREVIEW | H264OUT_FRAME_USER_DATA, nullptr);
   EXPECT_EQ(options.source_preview, &source);
   EXPECT_EQ(options.time_stamp, &time);
@@ -52,7 +53,7 @@ TEST(FrameOptions, BecomeTheEncodersRequest) {
   settings.PicNumOffset = 20;
   settings.CpbSize = 1'000'000;
   settings.CpbFullnessUnits = 0;
-  settings.StreamType = 3;
+  settings.StreamType = kSendParameterSets;
   HostUserDataItem data{};
   FullnessTarget target{0, 30};
   FrameOptions options;

@@ -86,7 +86,7 @@ TEST(GivenAccessUnits, TakeThePlacesOfFrames) {
   const std::vector<Bytes> units = first.done(), pictures = pictures_of(first.stream);
   ASSERT_EQ(pictures.size(), 3u);
 
-  // In another order, so that identifiers and parameter sets must be made to fit.
+  // Here they come in another order, so that identifiers and parameter sets must be made to fit.
   CameraSession second;
   EXPECT_TRUE(second.give(units[2]));
   second.put(100);
@@ -158,7 +158,7 @@ Bytes without(const Bytes& unit, std::initializer_list<int> types) {
   return rest;
 }
 
-// A picture of our size as no camera writes it.
+// A picture of the right size that is not one of a camera format.
 Bytes foreign_unit(int32_t bit_depth, int32_t entropy_coding_mode) {
   EncoderSettings settings = settings_of(H264OUT_TYPE_HIGH);
   settings.profile_id = H264OUT_PROFILE_HIGH_422;

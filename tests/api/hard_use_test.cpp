@@ -31,7 +31,7 @@ struct Services {
   std::atomic<int> blocks_in_use = 0;
   std::atomic<uint32_t> mallocs = 0;
   std::atomic<uint32_t> refuse_every = 0;  // 0: memory never runs out
-  std::atomic<int> errors = 0;             // that were printed
+  std::atomic<int> errors = 0;             // how many were printed
 };
 constexpr int kHosts = 3;
 Services services[kHosts];
@@ -73,8 +73,9 @@ constexpr HostGetRc kGetRc[kHosts] = {get_rc<0>, get_rc<1>, get_rc<2>};
 
 using Encoder = std::unique_ptr<EncoderInstance, decltype(&h264OutVideoFree)>;
 
-// Keeps the books of a session: which frames have come out, and that the bytes are those which were
-// announced. Functions run on the encoder's thread; the books are read when no picture is on its way.
+// Checks the output of a session: which frames have come out, and whether the bytes are those that were
+// announced. Its functions run on the encoder's thread, and its results are read when no picture is on its
+// way.
 struct Bookkeeper : ByteStream {
   Bookkeeper() : ByteStream{} {
     chunk_size = [](ByteStream* s) { return static_cast<uint32_t>(self(s).area.size()); };
@@ -129,7 +130,7 @@ struct Bookkeeper : ByteStream {
   std::map<int64_t, int> fields_out;  // by frame
 };
 
-// Keeps the statistics of two-pass coding, and not always well.
+// Keeps the statistics of two-pass coding, and sometimes fails at it.
 struct StatisticsKeeper : ByteStream {
   StatisticsKeeper() : ByteStream{} {
     auxinfo = [](ByteStream* s, uint64_t, uint32_t id, void* data, uint32_t size) {
@@ -153,7 +154,8 @@ class HardHost {
     for (uint8_t& sample : samples_) sample = static_cast<uint8_t>(any());
   }
 
-  // One session, which gets nothing wrong: what it holds after a flush does not grow.
+  // Runs one session without mistakes of the host, and checks that the memory in use after a flush does not
+  // grow.
   void run_evenly(int64_t frames) {
     EncoderSettings settings = random_settings();
     settings.detach_thread = 1;
@@ -187,7 +189,7 @@ class HardHost {
         for (int sessions = 1 + pick(3); encoder && sessions > 0; --sessions)
           if (!play_session(encoder.get())) break;
         EXPECT_TRUE(encoder || own_.refuse_every != 0 || own_.errors > 0);
-      }  // a session may still be running
+      }  // the encoder must end a session that is still running
       sessions_.clear();
       EXPECT_EQ(own_.bytes_in_use, 0);
     }
@@ -238,7 +240,7 @@ class HardHost {
     return s;
   }
 
-  // Sometimes any field holds anything.
+  // Settings in which sometimes any field holds any value.
   EncoderSettings hostile_settings() {
     const EncoderSettings sound = random_settings();
     if (!one_in(8)) return sound;
@@ -252,7 +254,7 @@ class HardHost {
     return settings;
   }
 
-  // False: the session is left running.
+  // Returns false if the session is left running.
   bool play_session(EncoderInstance* encoder) {
     Session& session = sessions_.emplace_back();
     session_ = &session;
@@ -371,7 +373,7 @@ class HardHost {
                                 H264OUT_FOURCC_I420, options, records.data());
   }
 
-  // Mostly small, sometimes as large as it can be.
+  // A number that is mostly small, but sometimes as large as it can be.
   int32_t random_number() {
     const auto number = static_cast<int32_t>(any());
     return one_in(4) ? number : number % 100;
@@ -384,7 +386,7 @@ class HardHost {
     return one_in(8) ? any() : kFourccs[pick(std::size(kFourccs))];
   }
 
-  // Room for small pictures of every format, before and behind.
+  // A pointer with room for small pictures of every format before and after it.
   void* middle_of(std::vector<uint8_t>& buffer) {
     return one_in(16) ? nullptr : &buffer[buffer.size() / 2 + static_cast<size_t>(pick(8))];
   }
@@ -433,7 +435,7 @@ class HardHost {
   std::mt19937 random_;
   Watchdog& watchdog_;
   std::vector<uint8_t> samples_ = std::vector<uint8_t>(1 << 20);
-  // Apart from each other: several threads write a preview.
+  // Each plane has its own buffer, since several threads write a preview.
   std::vector<std::vector<uint8_t>> preview_planes_{3, std::vector<uint8_t>(1 << 20)};
   FrameTimeStamp time_stamp_;
   StatisticsKeeper statistics_;

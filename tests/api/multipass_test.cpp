@@ -15,7 +15,7 @@
 namespace h264out {
 namespace {
 
-// The host that keeps statistics.
+// The stream of a host that keeps statistics.
 struct StatisticsStream : ByteStream {
   StatisticsStream() : ByteStream{} {
     auxinfo = [](ByteStream* stream, uint64_t, uint32_t id, void* data, uint32_t size) {

@@ -8,7 +8,7 @@
 #include <iterator>
 #include <vector>
 
-// Where the pattern begins, or the end. clang 14 does not compile std::ranges::search.
+// Returns where the pattern begins, or the end of the bytes. clang 14 does not compile std::ranges::search.
 template <class Bytes, class Pattern>
 auto find_bytes(Bytes& bytes, const Pattern& pattern) {
   return std::search(std::begin(bytes), std::end(bytes), std::begin(pattern), std::end(pattern));

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Sizes of the pictures of a run that gets other settings before frame 40 of 80.
+// The sizes of the pictures in a session that gets other settings before frame 40 of 80.
 std::vector<uint32_t> run(const EncoderSettings& before, const EncoderSettings& after) {
   WatchedSession session(before);
   for (int i = 0; i < 80; ++i) {
@@ -59,7 +59,7 @@ TEST(RunTimeChanges, HoldAlthoughNewerOnesFollow) {
   EncoderSettings settings = variable_rate();
   settings.buffering = settings.encoding_buffering = 4;
   EncoderSettings full_range = settings;
-  full_range.convert_pixel_range = 2;
+  full_range.convert_pixel_range = H264OUT_RANGE_LIMITED_TO_FULL;
   std::vector<uint8_t> sets(1000);
   auto size = static_cast<uint32_t>(sets.size());
   ASSERT_EQ(h264OutVideoGetParSets(nullptr, &full_range, sets.data(), &size), H264OUT_OK);
@@ -139,7 +139,7 @@ TEST(RunTimeChanges, LeaveAStreamThatDecodes) {
   EXPECT_TRUE(decoded_pictures(session.stream.bytes) == session.reconstructions());
 }
 
-// The lists of fields have room for more than a decoder keeps.
+// With fields, reference lists have more entries than the decoder keeps frames.
 TEST(RunTimeChanges, FewerReferencesHoldFromTheIdrPictureOn) {
   EncoderSettings settings = variable_rate();
   h264OutVideoPerformance(&settings, nullptr, 9, nullptr);
@@ -181,7 +181,7 @@ TEST(RunTimeChanges, TimeStampsFollowTheFrameRate) {
   }
 }
 
-// They are positions in tables.
+// Profile and structure are used as positions in tables, so they must never be out of range.
 TEST(RunTimeChanges, SurviveAnyProfileAndStructure) {
   WatchedSession session(quick_settings());
   for (const int32_t value : {INT32_MIN, -1, 100, INT32_MAX}) {
@@ -220,7 +220,7 @@ TEST(RunTimeChanges, ReachTheInputQueue) {
     EXPECT_NE(run(settings, changed).back(), constant.back());
 }
 
-// The camera formats send them once, and a decoder must not go on with the old ones.
+// Camera formats send parameter sets only once, and a decoder must not go on with the old ones.
 TEST(RunTimeChanges, NewParameterSetsAreSent) {
   EncoderSettings settings;
   ASSERT_EQ(h264OutVideoDefaultSettings(H264OUT_TYPE_P2_INTRA_50, 0, 0, 25, H264OUT_PROGRESSIVE, silent_host,

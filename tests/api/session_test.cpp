@@ -12,7 +12,7 @@ constexpr int kFrames = 30;
 
 constexpr size_t kLumaSize = SmallPicture::kWidth * SmallPicture::kHeight, kChromaSize = kLumaSize / 4;
 
-// Cb has less contrast than Cr.
+// A frame in which Cb has less contrast than Cr, so that the test would notice if they were exchanged.
 SmallPicture frame(int number) {
   SmallPicture picture(static_cast<uint32_t>(number / 12), 2 * number);
   for (size_t i = 0; i < kChromaSize; ++i) {
@@ -145,7 +145,7 @@ TEST(Session, MessagesTellTheTruth) {
   EXPECT_TRUE(estimates_differ);
 }
 
-// Its times are rounded to milliseconds, so they are not quite a frame apart.
+// The host's times are rounded to milliseconds, so they are not quite a frame apart.
 TEST(Session, DecodingTimesNeverGoBackWithTheHostsClock) {
   EncoderSettings settings = with_buffer();
   settings.frame_rate = 29.97;
@@ -189,7 +189,7 @@ TEST(Session, CarriesWhatTheConfigurationModuleSays) {
   }
 }
 
-// The file is in the current folder.
+// The encoder writes its statistics file to the current folder.
 class StatisticsFile : public testing::Test {
  protected:
   StatisticsFile() {

@@ -9,8 +9,8 @@ namespace {
 
 constexpr int kFrames = 24;
 
-// Headers are not part of the estimate: with this much in them, a picture is often found too large only when
-// those behind it are on their way.
+// Headers are not part of the estimated size. With so much user data in them, a picture is often found too
+// large only when later ones are already being coded.
 const std::vector<uint8_t> kUserData(200, 0x5A);
 
 void put_frames(WatchedSession& session, bool slowly = false) {
@@ -23,7 +23,7 @@ void put_frames(WatchedSession& session, bool slowly = false) {
   for (int i = 0; i < kFrames; ++i) {
     if (slowly) std::this_thread::sleep_for(std::chrono::microseconds(i % 4 * 700));
     session.put(SmallPicture(static_cast<uint32_t>(i / 7), 3 * i), &item);
-    if (i == 13) session.flush();  // what follows finds a ring that has been partly full
+    if (i == 13) session.flush();  // the next pictures begin anew after a ring that was only partly full
   }
   session.done();
 }

@@ -9,7 +9,7 @@
 #include <random>
 #include <vector>
 
-// What tests need that code many small pictures.
+// Tools for tests that code many small pictures.
 
 inline void print_nothing(const char*, ...) {}
 inline HostFunction silent_host(const char* name) {

@@ -111,7 +111,7 @@ struct Clip {
 
 constexpr size_t kFrames = 10;
 
-// With filler, several slices, and end-of-sequence units as the only ones that may go.
+// The stream has filler and several slices. Only its end-of-sequence units may be left out.
 TEST(CodedStreams, PassThroughUnitByUnit) {
   EncoderSettings settings = settings_with_b_frames();
   settings.bit_rate_mode = H264OUT_RATE_CBR;
@@ -232,7 +232,7 @@ TEST(CodedStreams, GiveTheirUserDataToFrames) {
   }
 }
 
-// Each access unit comes with a time, and with its picture as the host has decoded it.
+// Here each access unit comes with a time, and with its picture as the host has decoded it.
 TEST(CodedStreams, BringBackTimesAndDecodedPictures) {
   Session source(settings_with_b_frames());
   source.put_frames(1, kFrames);
@@ -310,7 +310,7 @@ TEST(CodedStreams, FailWithAReasonAndGoOn) {
   EXPECT_FALSE(complaints.empty());
 }
 
-// The unit that is lost ends with the piece behind it, which is lost too.
+// The lost unit only ends with the next piece, which is therefore lost, too.
 TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
   Session source(quick_settings());
   source.put_frames(1, kFrames);
@@ -340,7 +340,7 @@ TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
       times.push_back(delivered.time);
     EXPECT_EQ(times, expected);
 
-    // Behind a flush, the stream may go on anywhere.
+    // After a flush, the stream may go on anywhere.
     const size_t shown = shown_frames.size();
     EXPECT_TRUE(session.put(units[1], mode));
     EXPECT_TRUE(session.done());
@@ -351,7 +351,7 @@ TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
   }
 }
 
-// No picture is lost without a word.
+// Whenever a picture is lost, the host is told.
 TEST(CodedStreams, NeedEverySliceInItsPlace) {
   EncoderSettings settings = quick_settings();
   settings.slice_arg = 2;

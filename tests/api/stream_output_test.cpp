@@ -19,7 +19,7 @@ class StreamOutputTest : public testing::Test {
     output_.begin(stream_, settings_);
   }
 
-  // One picture of `size` bytes.
+  // Delivers one picture of `size` bytes.
   bool deliver(size_t size, bool with_parameter_sets = false) {
     unit_.assign(size, 7);
     OutputRecord record;

@@ -11,7 +11,7 @@
 namespace h264out {
 namespace {
 
-// B pictures between two anchors in coding order, for 1 to 7 of them.
+// The coding order of the B pictures between two anchors, if there are 1 to 7 of them.
 using Pattern = std::vector<std::vector<int>>;
 const Pattern kInOrder = {
     {0}, {0, 1}, {0, 1, 2}, {0, 1, 2, 3}, {0, 1, 2, 3, 4}, {0, 1, 2, 3, 4, 5}, {0, 1, 2, 3, 4, 5, 6}};
@@ -53,8 +53,8 @@ std::vector<int> coding_order(int frames, int b_pictures, const Pattern& pattern
   return order;
 }
 
-// With the host's times or without them, and however long the gaps between these are. Times without a gap
-// change no distance, at least without pull-down.
+// This holds with and without the host's times, and however long the gaps between them are. Times without a
+// gap change no distance, at least without pull-down.
 TEST(TimeStamps, NeverLateAndNeverBack) {
   struct Case {
     int32_t references, pyramid;
@@ -118,7 +118,7 @@ TEST(TimeStamps, AreTheSameForFieldPairsAndFrames) {
   InternalSettings frame_settings;
   frame_settings.BFramesCount = 1;
   InternalSettings field_settings = frame_settings;
-  field_settings.InterlaceMode = 1;
+  field_settings.InterlaceMode = kFieldCoding;
   TimeStamps of_frames(frame_settings), of_fields(field_settings);
   OutputRecord record;
   for (const int frame : {0, 2, 1, 4, 3, 5, 7, 6}) {

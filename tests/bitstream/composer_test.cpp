@@ -8,8 +8,8 @@
 #include <memory>
 #include <sstream>
 
+#include "bit_reader.h"
 #include "bitstream/nal.h"
-#include "rbsp_reader.h"
 
 namespace h264out::test {
 namespace {
@@ -121,17 +121,21 @@ TEST(Composer, ChoosesUnitsAndMessages) {
       {"9 7 8 6.0 6.1", H264OUT_TYPE_MAIN, kPictureI, kFrame | kPicIdr, 10,
        [](InternalSettings& s) { s.WriteAUD = s.WriteSingleSEI = 1; }},
       {"7 6.0.1", H264OUT_TYPE_MAIN, kPictureI, kFrame, 10, [](InternalSettings& s) { s.WriteSPS = 1; }},
-      {"8 6.0.1.6", H264OUT_TYPE_MAIN, kPictureI, kFrame, 10, [](InternalSettings& s) { s.WritePPS = 1; }},
-      {"6.1", H264OUT_TYPE_MAIN, kPictureP, kFrame, 10, [](InternalSettings& s) { s.WritePPS = 1; }},
+      {"8 6.0.1.6", H264OUT_TYPE_MAIN, kPictureI, kFrame, 10,
+       [](InternalSettings& s) { s.WritePPS = kPpsWithIntra; }},
+      {"6.1", H264OUT_TYPE_MAIN, kPictureP, kFrame, 10,
+       [](InternalSettings& s) { s.WritePPS = kPpsWithIntra; }},
       // Only I pictures are points to start at, whatever brings a parameter set.
-      {"8 6.1", H264OUT_TYPE_IPTV_1080I, kPictureP, kFrame, 10, [](InternalSettings& s) { s.WritePPS = 2; }},
+      {"8 6.1", H264OUT_TYPE_IPTV_1080I, kPictureP, kFrame, 10,
+       [](InternalSettings& s) { s.WritePPS = kPpsWithAll; }},
       {"8 6.0.6.1", H264OUT_TYPE_IPTV_1080I, kPictureI, kFrame, 10,
-       [](InternalSettings& s) { s.WritePPS = 2; }},
+       [](InternalSettings& s) { s.WritePPS = kPpsWithAll; }},
       {"6.0.1", H264OUT_TYPE_MAIN, kPictureI, kFrame | kPicIdr, 10,
-       [](InternalSettings& s) { s.StreamType = 1; }},
+       [](InternalSettings& s) { s.StreamType = kSendSei; }},
       {"7 8", H264OUT_TYPE_MAIN, kPictureI, kFrame | kPicIdr, 10,
-       [](InternalSettings& s) { s.StreamType = 3; }},
-      {"", H264OUT_TYPE_MAIN, kPictureI, kFrame | kPicIdr, 10, [](InternalSettings& s) { s.StreamType = 0; }},
+       [](InternalSettings& s) { s.StreamType = kSendParameterSets; }},
+      {"", H264OUT_TYPE_MAIN, kPictureI, kFrame | kPicIdr, 10,
+       [](InternalSettings& s) { s.StreamType = kSlicesOnly; }},
       {"7 8 6.0.1.45", H264OUT_TYPE_MAIN, kPictureI, kFrame | kPicIdr, 10,
        [](InternalSettings& s) { s.SeiMask |= kSeiFramePacking, s.FramePackingArrangementMode = 4; }},
       {"7 6.0 8 6.1.2", H264OUT_TYPE_HD_DVD, kPictureI, kFrame | kPicIdr, 10,
@@ -141,8 +145,8 @@ TEST(Composer, ChoosesUnitsAndMessages) {
       {"7 8 6.0.1", H264OUT_TYPE_MAIN, kPictureI, kFirstTop | kPicIdr, 10, nothing},
       // The second field of an I frame has a parameter set, but begins nothing.
       {"8 6.1", H264OUT_TYPE_MAIN, kPictureI, kPicBottomField, 11,
-       [](InternalSettings& s) { s.WriteSPS = s.WritePPS = 1; }},
-      // The camera formats: parameter sets with the first picture that uses them.
+       [](InternalSettings& s) { s.WriteSPS = s.WritePPS = kPpsWithIntra; }},
+      // Camera formats send parameter sets with the first picture that uses them.
       {"7 8 12 6.5 6.5", H264OUT_TYPE_P2_INTRA_100, kPictureI, kFrame | kPicIdr | kPicNewParameterSets, 2,
        nothing},
       {"6.5 6.5", H264OUT_TYPE_P2_INTRA_100, kPictureI, kFrame | kPicIdr, 2, nothing},
@@ -165,7 +169,7 @@ TEST(Composer, BufferingPeriodAndTiming) {
   scene.picture.ticks_since_bp = (1 << 18) + 77;  // longer than its field: a modulo counter
   scene.picture.output_delay = 4;
   scene.picture.pic_struct = 5;
-  scene.params->settings.WriteTS = 1;
+  scene.params->settings.WriteTS = kShortTimestamps;
   scene.source.request_value = 3600 * 50 + 90 * 50 + 3;  // fields
   const std::vector<NalUnit> units = scene.compose();
   const std::vector<Message> messages = messages_of(units.back());
@@ -199,7 +203,7 @@ TEST(Composer, BufferingPeriodAndTiming) {
                                    .cpb_removal_delay_length_minus1 = 9,
                                    .dpb_output_delay_length_minus1 = 4,
                                    .time_offset_length = 0};
-  scene.params->settings.WriteTS = 0;
+  scene.params->settings.WriteTS = kNoTimestamps;
   RbspReader vcl(messages_of(scene.compose().back())[1].payload);
   EXPECT_EQ(vcl.u(10), 77u);
   EXPECT_EQ(vcl.u(5), 4u);
@@ -243,7 +247,7 @@ TEST(Composer, UserDataForTheNextIdrPicture) {
   Scene::add(scene.idr_user_data, 2, Bytes(16, 1));
   Scene::add(scene.user_data, 2, Bytes(16, 2));
   EXPECT_EQ(scene.summary(), "7 6.0.5 8 6.1.5");
-  scene.params->settings.StreamType = 1;
+  scene.params->settings.StreamType = kSendSei;
   EXPECT_EQ(scene.summary(), "6.0.5 6.1.5");
 }
 
@@ -253,7 +257,7 @@ TEST(Composer, EndOfSequence) {
   scene.params->settings.WriteEOS = 1;
   EXPECT_TRUE(scene.composer.WriteEndOfSequence(scene.params->settings, scene.out));
   EXPECT_TRUE(std::ranges::equal(scene.out.bytes(), Bytes{0, 0, 0, 1, 10}));
-  scene.params->settings.StreamType = 1;
+  scene.params->settings.StreamType = kSendSei;
   EXPECT_FALSE(scene.composer.WriteEndOfSequence(scene.params->settings, scene.out));
 }
 
@@ -281,7 +285,7 @@ TEST(Composer, CameraFormatsKeepTheirLayout) {
         scene.source.ancillary = &ancillary;
         for (int i = 0; i < 3; ++i) Scene::add(scene.user_data, 2 - i % 2, Bytes(i == 1 ? 5 : 4000, fill));
         scene.params->luma.aligned_height = test.height;
-        scene.params->seq.chroma_format_idc = 2;
+        scene.params->seq.chroma_format_idc = kChroma422;
         scene.params->settings.WriteAUD = 1;
         scene.params->settings.WriteSingleSEI = single;
         const std::vector<NalUnit> units = scene.compose();
@@ -290,13 +294,13 @@ TEST(Composer, CameraFormatsKeepTheirLayout) {
         if (test.pps_begin != 0) {
           EXPECT_EQ(scene.headers.pps_begin, test.pps_begin);
         }
-        // Only picture timing has its area: a buffering period of its own adds a unit.
+        // Only picture timing has room reserved for it. A buffering period in a unit of its own comes on top.
         const size_t period = single && test.video_type == H264OUT_TYPE_LONG_G_50 ? 20 : 0;
         EXPECT_EQ(scene.out.bytes_written(), test.headers + period + test.user_data);
         for (const NalUnit& unit : units)
           if (unit.type == kNalSei) messages_of(unit);
 
-        // A later picture has nothing in front but its delimiter.
+        // In front of a later picture there is only its delimiter.
         scene.become(kPictureI, kFrame | kPicIdr, 2);
         scene.compose();
         if (test.video_type == H264OUT_TYPE_RP2027_INTRA_100) {

@@ -5,7 +5,7 @@
 namespace h264out::test {
 namespace {
 
-// True for a list that says "default".
+// Reads a scaling list. Returns true if it asks for the default list.
 bool parse_scaling_list(RbspReader& r, uint8_t* list, int size, const uint8_t* scan) {
   int last = 8, next = 8;
   for (int i = 0; i < size; ++i) {
@@ -102,7 +102,7 @@ SeqParams parse_sps(RbspReader& r) {
   s.seq_parameter_set_id = r.ue();
   if (has_high_syntax(s.profile_idc)) {
     s.chroma_format_idc = r.ue();
-    if (s.chroma_format_idc == 3) s.separate_colour_plane_flag = r.flag();
+    if (s.chroma_format_idc == kChroma444) s.separate_colour_plane_flag = r.flag();
     s.bit_depth_luma_minus8 = r.ue();
     s.bit_depth_chroma_minus8 = r.ue();
     s.qpprime_y_zero_transform_bypass_flag = r.flag();
@@ -181,14 +181,14 @@ SliceHeaderFields parse_slice_header(RbspReader& r, const SeqParams& seq, const 
       f.modifications[list][i].abs_diff_pic_num_minus1 = r.ue();
     }
   }
-  if (lists == 1 ? pic.weighted_pred_flag : lists == 2 && pic.weighted_bipred_idc == 1) {
+  if (lists == 1 ? pic.weighted_pred_flag : lists == 2 && pic.weighted_bipred_idc == kExplicitWeights) {
     f.luma_log2_weight_denom = r.ue();
-    if (seq.chroma_format_idc != 0) f.chroma_log2_weight_denom = r.ue();
+    if (seq.chroma_format_idc != kChroma400) f.chroma_log2_weight_denom = r.ue();
     for (int list = 0; list < lists; ++list) {
       for (int i = 0; i < f.num_ref_idx_active[list]; ++i) {
         RefWeightSyntax& w = f.weights[list][i];
         if ((w.luma_flag = r.flag())) w.luma_weight = r.se(), w.luma_offset = r.se();
-        if (seq.chroma_format_idc == 0 || !(w.chroma_flag = r.flag())) continue;
+        if (seq.chroma_format_idc == kChroma400 || !(w.chroma_flag = r.flag())) continue;
         for (int c = 0; c < 2; ++c) w.chroma_weight[c] = r.se(), w.chroma_offset[c] = r.se();
       }
     }
@@ -198,7 +198,7 @@ SliceHeaderFields parse_slice_header(RbspReader& r, const SeqParams& seq, const 
   } else if (nal_ref_idc != 0 && (f.adaptive_ref_pic_marking_mode_flag = r.flag())) {
     for (RefMarking& marking : f.marking) {
       marking.operation = r.ue();
-      if (marking.operation == 0) break;
+      if (marking.operation == kEndOfMarking) break;
       marking.value = r.ue();
     }
   }

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "bit_reader.h"
 #include "bitstream/slice_header.h"
-#include "rbsp_reader.h"
 #include "settings/coding_params.h"
 
 // Parameter sets and slice headers read back as clauses 7.3.2, 7.3.3 and E.1 have them. Values that the

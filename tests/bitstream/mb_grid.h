@@ -21,7 +21,7 @@ struct MbGrid {
   // w x h samples. Either coordinate may be negative, or both.
   Place locate(int mb, int x, int y, int w, int h) const { return locate_as(field[mb], mb, x, y, w, h); }
 
-  // The same if the macroblock, and its pair, were coded as fields or frames.
+  // Does the same as if the macroblock and its pair were coded as fields, or as frames.
   Place locate_as(bool is_field, int mb, int x, int y, int w, int h) const {
     if (x >= 0 && y >= 0) return {mb, x, y};
     const int cell = mbaff ? mb / 2 : mb;

@@ -4,8 +4,8 @@
 
 #include <random>
 
+#include "bit_reader.h"
 #include "bitstream/bit_edit.h"
-#include "rbsp_reader.h"
 
 namespace h264out::test {
 namespace {

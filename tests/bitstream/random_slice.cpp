@@ -6,7 +6,7 @@ namespace h264out::test {
 namespace {
 
 constexpr int kBlockX[16] = {0, 1, 0, 1, 2, 3, 2, 3, 0, 1, 0, 1, 2, 3, 2, 3};
-constexpr int kPlane = 9;  // behind the modes of I_NxN
+constexpr int kPlane = 9;  // the first number that is no mode of I_NxN
 constexpr int kBlockY[16] = {0, 0, 1, 1, 0, 0, 1, 1, 2, 2, 3, 3, 2, 2, 3, 3};
 
 }  // namespace
@@ -64,7 +64,7 @@ void RandomSlice::make_macroblock(int address, uint32_t kind) {
   const MbGrid::Place a = grid_.locate(address, -1, 0, 16, 16), b = grid_.locate(address, 0, -1, 16, 16);
   mb.mb_a = a.mb;
   mb.mb_b = b.mb;
-  // In MBAFF pictures the flags speak of pairs.
+  // In MBAFF pictures the flags are about neighbouring pairs.
   const bool has_b = grid_.locate_as(true, address, 0, -1, 16, 16).mb >= 0;
   mb.flags = kind | (a.mb >= 0 ? uint32_t{kMbHasA} : 0) | (has_b ? uint32_t{kMbHasB} : 0) |
              (grid_.field[address] ? uint32_t{kMbField} : 0);
@@ -73,7 +73,7 @@ void RandomSlice::make_macroblock(int address, uint32_t kind) {
   for (auto& list : mb.ref_idx) std::fill(std::begin(list), std::end(list), -1);
   mb.qp = qp_ = random((options_.bounded ? 40 : 52) + 6 * (options_.depth - 8)) - 6 * (options_.depth - 8);
   if (kind == kMbINxN) make_intra_modes(address);
-  if ((kind & (kMbINxN | kMbI16x16)) != 0 && options_.chroma_format != 0) {
+  if ((kind & (kMbINxN | kMbI16x16)) != 0 && options_.chroma_format != kChroma400) {
     static constexpr int kAsLuma[] = {2, 1, 0, kPlane};
     do mb.chroma_pred_mode = random(4);
     while (!may_predict(address, kAsLuma[mb.chroma_pred_mode], 0, 0, 16));
@@ -142,7 +142,7 @@ MotionVector RandomSlice::random_difference() {
   return {static_cast<int16_t>(random(range) - range / 2), static_cast<int16_t>(random(range) - range / 2)};
 }
 
-// Differences by 4x4 block, and sub-macroblocks in place of quadrants.
+// Gives the macroblock sub-macroblock types, and vector differences for each 4x4 block.
 void RandomSlice::make_small_parts(int address) {
   MbInfo& mb = mbs_[address];
   MbParts& parts = parts_[address];
@@ -266,7 +266,7 @@ void RandomSlice::make_residual(int address) {
   MbInfo& mb = mbs_[address];
   const bool whole_luma = (mb.flags & kMbI16x16) != 0;
   mb.cbp = whole_luma ? 15 * random(2) : random(16);
-  if (options_.chroma_format != 0) mb.cbp |= 16 * random(3);
+  if (options_.chroma_format != kChroma400) mb.cbp |= 16 * random(3);
   // B_Direct_16x16 without residual is B_Skip.
   if ((mb.flags & kMbDirect) != 0 && mb.cbp == 0) mb.cbp = 1;
   if (options_.transform_8x8 && (mb.flags & kMbIntra) == 0 && (mb.cbp & 15) != 0 && chance(50) &&
@@ -283,7 +283,8 @@ void RandomSlice::make_residual(int address) {
   for (int plane = 1; plane < 3 && mb.cbp >= 16; ++plane) set_dc(plane, blocks);
   for (int plane = 1; plane < 3 && mb.cbp >= 32; ++plane) {
     for (int i = 0; i < blocks; ++i) {
-      const int block = options_.chroma_format == 3 ? kBlockX[i] + 4 * kBlockY[i] : i % 2 + 4 * (i / 2);
+      const int block =
+          options_.chroma_format == kChroma444 ? kBlockX[i] + 4 * kBlockY[i] : i % 2 + 4 * (i / 2);
       mb.total_coeff[plane][block] = add_levels(address, random_block(15, true));
       if (mb.total_coeff[plane][block] != 0) mb.coded_bits[plane] |= 2u << block;
     }
@@ -294,7 +295,7 @@ void RandomSlice::make_samples(int address) {
   MbInfo& mb = mbs_[address];
   for (auto& plane : mb.total_coeff) std::fill(std::begin(plane), std::end(plane), 16);
   std::fill(std::begin(mb.total_coeff_dc), std::end(mb.total_coeff_dc), 16);
-  const int chroma = options_.chroma_format == 0 ? 0 : 64 << options_.chroma_format;
+  const int chroma = options_.chroma_format == kChroma400 ? 0 : 64 << options_.chroma_format;
   for (int i = 0; i < 256; ++i) levels_[address].push_back(random(1 << options_.depth));
   for (int i = 0; i < chroma; ++i) levels_[address].push_back(random(1 << options_.depth_chroma));
 }

@@ -16,7 +16,7 @@ struct SliceOptions {
   bool mbaff = false;
   bool field_picture = false;
   bool transform_8x8 = false;
-  int chroma_format = 1;
+  int chroma_format = kChroma420;
   int depth = 8;
   int depth_chroma = 8;
   bool pcm = false;
@@ -24,7 +24,7 @@ struct SliceOptions {
   int refs = 2;        // active entries of each list
   int level_bits = 4;  // how large levels become
 
-  // For streams that are decoded.
+  // These are for streams that are decoded.
   int width = 7, height = 6;  // of the frame, in macroblocks
   int end_mb = 0;             // 0: that of the picture
   int refs1 = 0;              // active entries of list 1, if not as in list 0
@@ -77,7 +77,7 @@ class RandomSlice {
   std::vector<MbInfo> mbs_;
   std::vector<MbParts> parts_;
   std::vector<std::vector<int16_t>> levels_;
-  int qp_ = 0;  // of the macroblock in the making
+  int qp_ = 0;  // of the current macroblock
   std::mt19937 random_;
 };
 

@@ -245,7 +245,7 @@ class Generator {
 
   // --- References ---
 
-  // In the order of nothing: what a list can name.
+  // The pictures that a list can refer to, in no particular order.
   struct Entry {
     const Reference* reference;
     bool same_parity;
@@ -271,12 +271,12 @@ class Generator {
     return picture.is_field() ? 2 * picture.frame_num + 1 : picture.frame_num;
   }
 
-  // Sliding window, or operations that leave room for the picture.
+  // Chooses a sliding window, or operations that leave room for the picture.
   void set_marking(const Picture& picture, SliceHeaderFields& fields) {
     if (picture.second_field) return;
     if (restarts_) {
       fields.adaptive_ref_pic_marking_mode_flag = true;
-      fields.marking[0].operation = 5;
+      fields.marking[0].operation = kDropAll;
       return;
     }
     const auto full = [&] { return static_cast<int>(references_.size()) >= seq_.max_num_ref_frames; };
@@ -299,16 +299,16 @@ class Generator {
     const auto mark = [&](uint8_t operation, const Reference& reference, int idx = 0) {
       for (int parity = 0; parity < (picture.is_field() ? 2 : 1); ++parity) {
         const int number = pic_num(picture, {&reference, parity == 0});
-        add(operation, operation == 2 ? number : current_pic_num(picture) - number - 1, idx);
+        add(operation, operation == kDropLongTerm ? number : current_pic_num(picture) - number - 1, idx);
       }
     };
     if (!long_terms_allowed_) {
-      add(4, kMaxRefFrames);
+      add(kLimitLongTerm, kMaxRefFrames);
       long_terms_allowed_ = true;
     }
     while (full() || (!references_.empty() && chance(20))) {
       const auto victim = references_.begin() + random(static_cast<int>(references_.size()));
-      mark(victim->long_term_idx < 0 ? 1 : 2, *victim);
+      mark(victim->long_term_idx < 0 ? kDropShortTerm : kDropLongTerm, *victim);
       references_.erase(victim);
     }
     const auto kept = oldest();
@@ -317,7 +317,7 @@ class Generator {
       while (std::any_of(references_.begin(), references_.end(),
                          [&](auto& r) { return r.long_term_idx == idx; }))
         ++idx;
-      mark(3, *kept, idx);
+      mark(kShortToLongTerm, *kept, idx);
       kept->long_term_idx = idx;
     }
   }
@@ -331,19 +331,19 @@ class Generator {
       RefModification& command = fields.modifications[list][i];
       const int number = pic_num(picture, entry);
       if (entry.reference->long_term_idx >= 0) {
-        command = {2, static_cast<uint32_t>(number)};
+        command = {kLongTermPicNum, static_cast<uint32_t>(number)};
         continue;
       }
       const int wrapped = (number + max_pic_num) % max_pic_num, difference = wrapped - predicted;
       const int size = difference == 0 ? max_pic_num : std::abs(difference);
-      command = {static_cast<uint8_t>(difference > 0), static_cast<uint32_t>(size - 1)};
+      command = {difference > 0 ? kAddPicNum : kSubtractPicNum, static_cast<uint32_t>(size - 1)};
       predicted = wrapped;
     }
     fields.ref_pic_list_modification_flag[list] = true;
     fields.modifications[list][i] = {};
   }
 
-  // The fewer references P pictures have, the longer they can be co-located pictures.
+  // Whether a P picture only refers to the latest one. Then it can be a co-located picture for longer.
   bool uses_latest(const SliceHeaderFields& fields) const {
     return options_.temporal_direct && fields.slice_type == kSliceP && references_.back().long_term_idx < 0;
   }

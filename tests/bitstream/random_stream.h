@@ -4,6 +4,8 @@
 #include <ostream>
 #include <vector>
 
+#include "h264/chroma_format.h"
+
 namespace h264out::test {
 
 // What a random stream is about. Everything else is drawn from the seed: reference structure, marking, lists,
@@ -15,7 +17,7 @@ struct StreamOptions {
   bool b_slices = false;
   bool temporal_direct = false;  // then the lists of a picture are the same in all slices
   int profile_idc = 100;
-  int chroma_format = 1;
+  int chroma_format = kChroma420;
   int depth = 8;
 
   friend void PrintTo(const StreamOptions& options, std::ostream* out) { *out << options.name; }
@@ -41,7 +43,7 @@ inline constexpr StreamOptions kStreamKinds[] = {
      .pictures = StreamOptions::kMbaffAndFields,
      .b_slices = true,
      .profile_idc = 122,
-     .chroma_format = 2,
+     .chroma_format = kChroma422,
      .depth = 10},
     {.name = "High10", .b_slices = true, .profile_idc = 110, .depth = 9},
 };

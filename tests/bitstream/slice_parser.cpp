@@ -170,7 +170,7 @@ void SliceParser::macroblock_layer() {
     if (s_.transform_8x8_mode) read_transform_flag();
     read_intra_modes();
   }
-  if (mb_->intra() && s_.chroma_format_idc != 0) read_chroma_mode();
+  if (mb_->intra() && s_.chroma_format_idc != kChroma400) read_chroma_mode();
   if (mb_->kind == ParsedMb::kInter) read_motion();
   if (mb_->kind != ParsedMb::kI16x16) {
     read_cbp();
@@ -359,9 +359,9 @@ void SliceParser::read_cbp() {
   if (!s_.cabac) {
     const uint32_t code = r_.ue();
     const bool inter = !mb_->intra();
-    for (int cbp = 0; cbp < (s_.chroma_format_idc == 0 ? 16 : 48); ++cbp)
-      if ((s_.chroma_format_idc == 0 ? h264::kCbpCodeNumLuma[inter][cbp] : h264::kCbpCodeNum[inter][cbp]) ==
-          code)
+    for (int cbp = 0; cbp < (s_.chroma_format_idc == kChroma400 ? 16 : 48); ++cbp)
+      if ((s_.chroma_format_idc == kChroma400 ? h264::kCbpCodeNumLuma[inter][cbp]
+                                              : h264::kCbpCodeNum[inter][cbp]) == code)
         mb_->cbp = cbp;
     return;
   }
@@ -372,7 +372,7 @@ void SliceParser::read_cbp() {
     };
     mb_->cbp |= decision(73 + lacks(neighbour(x - 1, y)) + 2 * lacks(neighbour(x, y - 1))) << quadrant;
   }
-  if (s_.chroma_format_idc == 0) return;
+  if (s_.chroma_format_idc == kChroma400) return;
   const auto has = [](const ParsedMb* mb, int chroma) {
     return mb && (mb->kind == ParsedMb::kIPcm || mb->cbp / 16 >= chroma);
   };
@@ -396,7 +396,7 @@ void SliceParser::read_qp_delta() {
 
 void SliceParser::read_samples() {
   r_.align();
-  const int chroma = s_.chroma_format_idc == 0 ? 0 : 64 << s_.chroma_format_idc;
+  const int chroma = s_.chroma_format_idc == kChroma400 ? 0 : 64 << s_.chroma_format_idc;
   for (int i = 0; i < 256; ++i) mb_->levels.push_back(r_.u(s_.bit_depth_luma));
   for (int i = 0; i < chroma; ++i) mb_->levels.push_back(r_.u(s_.bit_depth_chroma));
   for (auto& plane : mb_->total_coeff) std::fill(std::begin(plane), std::end(plane), 16);
@@ -424,7 +424,7 @@ void SliceParser::read_residual() {
       block(4, plane, blocks == 16 ? kBlockX[i] : i % 2, blocks == 16 ? kBlockY[i] : i / 2, 15);
 }
 
-// cat is ctxBlockCat.
+// Reads a block of levels. `cat` is ctxBlockCat.
 void SliceParser::block(int cat, int plane, int x, int y, int size) {
   const std::vector<int> levels =
       s_.cabac ? block_cabac(cat, plane, x, y, size) : block_cavlc(cat, plane, x, y, size);
@@ -440,8 +440,8 @@ void SliceParser::block(int cat, int plane, int x, int y, int size) {
 }
 
 std::vector<int> SliceParser::block_cabac(int cat, int plane, int x, int y, int size) {
-  const int w = cat == 4 && s_.chroma_format_idc < 3 ? 8 : 16,
-            h = cat == 4 && s_.chroma_format_idc == 1 ? 8 : 16;
+  const int w = cat == 4 && s_.chroma_format_idc < kChroma444 ? 8 : 16,
+            h = cat == 4 && s_.chroma_format_idc == kChroma420 ? 8 : 16;
   const bool dc = cat == 0 || cat == 3;
   const auto coded = [&](Neighbour n) {
     if (!n.mb) return mb_->intra();
@@ -494,8 +494,8 @@ int SliceParser::read_level(int suffix_length) {
 }
 
 std::vector<int> SliceParser::block_cavlc(int cat, int plane, int x, int y, int size) {
-  const int w = cat == 4 && s_.chroma_format_idc < 3 ? 8 : 16,
-            h = cat == 4 && s_.chroma_format_idc == 1 ? 8 : 16;
+  const int w = cat == 4 && s_.chroma_format_idc < kChroma444 ? 8 : 16,
+            h = cat == 4 && s_.chroma_format_idc == kChroma420 ? 8 : 16;
   int table = 0;
   if (cat == 3) {
     table = size == 4 ? h264::kTokenChromaDc420 : size == 8 ? h264::kTokenChromaDc422 : 0;

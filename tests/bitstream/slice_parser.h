@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <vector>
 
+#include "bit_reader.h"
 #include "bitstream/mb_syntax_context.h"
 #include "mb_grid.h"
-#include "rbsp_reader.h"
 
 // Reads slice_data() element by element as clauses 7.3.4, 7.3.5, 9.2 and 9.3 describe it.
 namespace h264out::test {
@@ -24,7 +24,7 @@ struct ParsedMb {
   size_t bits = 0;              // of macroblock_layer()
   std::vector<int16_t> levels;  // of all blocks that are coded, complete with zeros; or samples
 
-  // For the macroblocks that follow.
+  // Later macroblocks depend on these.
   enum Kind { kINxN, kI16x16, kIPcm, kInter, kDirect } kind = kINxN;
   int total_coeff[3][16] = {};
   bool coded[3][17] = {};  // the DC block last
@@ -37,7 +37,7 @@ class SliceParser {
   // `grid` gives the shape of the picture; field flags of MBAFF pairs are read from the slice.
   SliceParser(const SliceSyntax& syntax, MbGrid grid, RbspReader& reader);
 
-  // All macroblocks up to the end of the slice, by address.
+  // Returns all macroblocks up to the end of the slice, by address.
   std::vector<ParsedMb> parse();
   bool ok() const { return ok_; }
 
@@ -50,7 +50,7 @@ class SliceParser {
   const ParsedMb* mb_a() const { return neighbour(-1, 0).mb; }
   const ParsedMb* mb_b() const { return neighbour(0, -1).mb; }
 
-  // CABAC
+  // These are the parts of the CABAC decoder.
   void start_arithmetic();
   int decision(int ctx_idx);
   int bypass();

@@ -30,7 +30,7 @@ inline void expect_same_colours(const Picture& found, const Picture& expected, d
   EXPECT_LE(worst, tolerance) << where;
 }
 
-// The matrix of CIE XYZ enlarges roundings.
+// CIE XYZ has a larger tolerance, since its matrix enlarges rounding errors.
 inline double input_tolerance(const Format& format) {
   return format.meaning == Meaning::kXyz ? 2.5 : 2;
 }

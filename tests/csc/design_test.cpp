@@ -14,7 +14,7 @@ CscColour standard(uint32_t matrix) {
   return complete_colour(colour);
 }
 
-// Factors of 8-bit codes for the known standards.
+// The expected factors are those for 8-bit codes.
 TEST(Design, FixedPointMatrices) {
   struct Case {
     uint32_t matrix;
@@ -77,9 +77,9 @@ void expect_whole(const FilterDesign& design) {
   }
 }
 
-// What is the same everywhere stays so through every filter.
+// A plane with the same value everywhere must not be changed by any filter.
 TEST(Design, TapsAddUpToOne) {
-  for (int32_t filter = 0; filter <= 5; filter++) {
+  for (int32_t filter = CSC_FILTER_CUBIC; filter <= CSC_FILTER_WIDE_GAUSSIAN; filter++) {
     const FilterCurve curve = resizing_curve(filter);
     FilterDesign design(std::pmr::get_default_resource());
     for (const bool deep : {false, true}) {

@@ -8,7 +8,7 @@
 namespace h264out {
 namespace {
 
-// The table against the list that hosts compile.
+// Compares the library's table with the list that hosts compile.
 TEST(Formats, AreThoseOfThePublicList) {
   struct Listed {
     uint32_t code;

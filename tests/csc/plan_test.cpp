@@ -26,7 +26,7 @@ Plan plan_of(const CscFrameDesc& destination, const CscFrameDesc& source, const 
   return plan;
 }
 
-// Every layout reaches every other, over direct pairs alone.
+// There is a way from every layout to every other one, and it only uses direct pairs.
 TEST(Plan, FindsARouteBetweenAllLayouts) {
   for (uint32_t from = 0; from < kCscFormatCount; from++) {
     for (uint32_t to = 0; to < kCscFormatCount; to++) {

@@ -48,7 +48,7 @@ Line filtered(const Line& s, bool chroma, bool strong, int alpha, int beta, int 
   return r;
 }
 
-// Clause 8.7, one line across an edge after another.
+// Filters a picture as clause 8.7 describes it, one line across an edge after another.
 template <class Pixel>
 class SlowFilter {
  public:
@@ -104,7 +104,7 @@ class SlowFilter {
     }
   }
 
-  // (x, y) is sample q0.
+  // Filters one line across an edge. (x, y) is the sample q0.
   void filter_line(int c, int x, int y, int dx, int dy) {
     const Place p = place_of(c, x - dx, y - dy), q = place_of(c, x, y);
     const uint32_t slice = picture_.mbs[q.address].flags >> kMbSliceShift;
@@ -125,7 +125,7 @@ class SlowFilter {
       at(-1 - i) = static_cast<Pixel>(line.p[i]), at(i) = static_cast<Pixel>(line.q[i]);
   }
 
-  // Clause 8.7.2.1.
+  // Derives bS (clause 8.7.2.1).
   int strength(const Place& p, const Place& q, bool vertical) const {
     const bool p_field = is(p.address, kMbField), q_field = is(q.address, kMbField);
     if (is(p.address, kMbIntra) || is(q.address, kMbIntra))
@@ -177,7 +177,8 @@ void expect_filtered(const PictureKind& kind, uint32_t seed, SharedThreadPool& p
   }
 }
 
-// Also what no decoder at hand can judge: unequal depths, no chroma, and edges between slices left alone.
+// This includes cases that the independent decoder can't judge: unequal depths, no chroma, and edges between
+// slices that are not filtered.
 TEST(LoopFilter, EveryLevelFiltersAsTheStandardSays) {
   constexpr int kDepths[][2] = {{8, 8}, {9, 9}, {10, 10}, {8, 10}, {10, 8}};
   SharedThreadPool pool(2, std::pmr::get_default_resource());

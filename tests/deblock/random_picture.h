@@ -11,7 +11,7 @@ namespace h264out::deblock_test {
 
 struct PictureKind {
   int columns = 11, rows = 4;  // macroblocks
-  int chroma_format = 1;
+  int chroma_format = kChroma420;
   int depth[2] = {8, 8};  // luma, chroma
   bool field = false;
   bool mbaff = false;
@@ -53,10 +53,10 @@ class RandomPicture {
 
   DeblockJob job() const { return {&picture, slices, mbs, filter}; }
 
-  int planes() const { return kind.chroma_format == 0 ? 1 : 3; }
-  int mb_width(int c) const { return c == 0 || kind.chroma_format == 3 ? 16 : 8; }
-  int mb_height(int c) const { return c == 0 || kind.chroma_format != 1 ? 16 : 8; }
-  // In lines of the frame.
+  int planes() const { return kind.chroma_format == kChroma400 ? 1 : 3; }
+  int mb_width(int c) const { return c == 0 || kind.chroma_format == kChroma444 ? 16 : 8; }
+  int mb_height(int c) const { return c == 0 || kind.chroma_format != kChroma420 ? 16 : 8; }
+  // `y` counts lines of the frame.
   Pixel& sample(int c, int x, int y) { return origin(c)[y * geometry(c).stride + x]; }
 
   const PictureKind kind;
@@ -74,7 +74,7 @@ class RandomPicture {
     return c < planes() ? samples[c].data() + 2 * kMargin * geometry(c).stride + kMargin : nullptr;
   }
 
-  // Smooth enough that many lines are filtered, sometimes at an end of the range.
+  // Fills a plane so smoothly that many lines are filtered, and sometimes at an end of the range.
   void fill_plane(int c) {
     PlaneGeometry& plane = geometry(c);
     plane.aligned_width = kind.columns * mb_width(c);

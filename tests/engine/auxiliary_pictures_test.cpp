@@ -1,9 +1,10 @@
-// No host can give an alpha plane, so the steps of the loop are taken by hand here.
+// Tests auxiliary pictures. No host can give an alpha plane, so the test itself takes the steps of the
+// encoding loop.
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "bitstream/rbsp_reader.h"
+#include "bitstream/bit_reader.h"
 #include "deblock/deblock.h"
 #include "engine/access_unit.h"
 #include "engine/picture_report.h"
@@ -15,7 +16,7 @@
 namespace h264out {
 namespace {
 
-constexpr CpuLevel kLevel = CpuLevel::sse2;  // which every processor has
+constexpr CpuLevel kLevel = CpuLevel::sse2;  // every processor has it
 std::pmr::memory_resource* const kMemory = std::pmr::new_delete_resource();
 
 // The primary pictures of a stream, or its auxiliary ones.
@@ -24,7 +25,7 @@ class Layer {
   Layer(int32_t chroma_format, uint32_t flags, int32_t qp)
       : params(make_params(chroma_format)), flags_(flags), qp_(qp) {}
 
-  // Assembles the units twice, as a picture that is coded again.
+  // Codes a picture. Its access unit is assembled twice, as it is when a picture is coded again.
   void code(uint32_t seed, PictureReporter& reporter) {
     ASSERT_EQ(input_.queue->PutFrame(TestPicture(64, 48, seed).request), 0);
     input_.queue->Flush();
@@ -59,11 +60,11 @@ class Layer {
  private:
   static std::shared_ptr<const CodingParams> make_params(int32_t chroma_format) {
     InternalSettings settings = quick_settings();
-    settings.Profile = 100;
+    settings.Profile = kProfileHigh;
     settings.ChromaFormat = chroma_format;
     settings.RCMode = kConstantQp;
     settings.AuxFormatIdc = settings.WriteAUD = 1;
-    settings.CalcQuality = 3;
+    settings.CalcQuality = kMeasurePsnr | kMeasureSsim;
     return coding_params(settings);
   }
 

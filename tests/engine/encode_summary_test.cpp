@@ -11,7 +11,7 @@
 namespace h264out {
 namespace {
 
-// What is written into a file.
+// A temporary file for the summary, whose text can be read back.
 class SummaryFile {
  public:
   std::FILE* get() { return file_.get(); }
@@ -99,8 +99,8 @@ TEST(EncodeSummary, AveragesPicturesOfARun) {
   CVideoEncoderAVC engine(host, &memory);
   figures.engine = &engine;
   InternalSettings settings = quick_settings();
-  settings.CalcQuality = 1;
-  settings.InterlaceMode = 1;             // two pictures for a frame
+  settings.CalcQuality = kMeasurePsnr;
+  settings.InterlaceMode = kFieldCoding;  // two pictures for a frame
   settings.MaskingStrength = {0, 50, 0};  // several QPs in a picture
   ASSERT_TRUE(engine.SetSettings(settings, {64, 64}));
   ASSERT_TRUE(engine.Start(figures, nullptr));

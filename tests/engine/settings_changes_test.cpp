@@ -8,8 +8,8 @@
 namespace h264out {
 namespace {
 
-// New tools begin with the next picture. When the IDR picture comes that they were meant for, it has nothing
-// left to do, nor does it go back to the older of two changes.
+// New tools are used from the next picture on. So nothing is left to change when the IDR picture comes that
+// the settings were meant for, and it must not bring back the older one of two changes.
 TEST(SettingsChanges, OfToolsAloneLeaveNothingToIdrPictures) {
   std::pmr::memory_resource* const memory = std::pmr::get_default_resource();
   const InternalSettings settings = quick_settings();

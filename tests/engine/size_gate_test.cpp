@@ -1,4 +1,4 @@
-// What happens to pictures that no quantiser brings within their limits.
+// Tests what happens to pictures that no quantiser brings within their limits.
 #include "engine/size_gate.h"
 
 #include <gtest/gtest.h>

@@ -18,11 +18,12 @@ class InputPreparationTest : public testing::Test {
 
   static std::shared_ptr<const CodingParams> params(int depth_luma, int depth_chroma, int chroma_format) {
     InternalSettings settings = quick_settings();
-    settings.Profile = chroma_format == 2 ? 122 : 110;
+    settings.Profile = chroma_format == kChroma422 ? 122 : 110;
     settings.BitDepthLuma = depth_luma;
     settings.BitDepthChroma = depth_chroma;
     settings.ChromaFormat = chroma_format;
-    if (depth_luma == 10 && depth_chroma == 10) settings.PixelRangeConversion = 4;  // a plain shift
+    if (depth_luma == 10 && depth_chroma == 10)
+      settings.PixelRangeConversion = H264OUT_RANGE_KEEP_FULL;  // a plain shift
     return coding_params(settings, kWidth, kHeight);
   }
 
@@ -30,7 +31,7 @@ class InputPreparationTest : public testing::Test {
   template <class Pixel>
   void expect_planes(const src_frame_c& frame, const CodingParams& params) const {
     const uint8_t* plane = i420_.samples.data();
-    for (int c = 0; c < (params.seq.chroma_format_idc == 0 ? 1 : 3); ++c) {
+    for (int c = 0; c < (params.seq.chroma_format_idc == kChroma400 ? 1 : 3); ++c) {
       const PlaneGeometry& geometry = c == 0 ? params.luma : params.chroma;
       const int width = c == 0 ? kWidth : kWidth / 2, height = c == 0 ? kHeight : kHeight / 2;
       const int shift = c == 0 ? params.seq.bit_depth_luma_minus8 : params.seq.bit_depth_chroma_minus8;
@@ -80,7 +81,7 @@ TEST_F(InputPreparationTest, TakesTheSamePictureInAnyLayout) {
   std::memcpy(other.samples.data() + luma + chroma, cb, chroma);
   expect_converted(other.request, params(8, 8, 1));
 
-  // Plane by plane, the lines from the last to the first.
+  // Here the frame is given plane by plane, with its lines from the last to the first.
   other.request.single_plane = false;
   const size_t begin[] = {0, luma, luma + chroma};
   for (size_t i = 0; i < 3; ++i) {
@@ -120,8 +121,8 @@ TEST(InputFields, KeepTheirColoursApart) {
     src_frame_c frame(*params, memory, memory);
     ASSERT_EQ(InputPreparation(*params, pool, memory).Prepare(picture.request, frame), CscResult::kOk);
     const uint8_t* cb = frame.planes.plane<uint8_t>(1) + 8 * params->chroma.stride;
-    EXPECT_EQ(cb[0], interlace_mode == 0 ? 120 : 60);
-    EXPECT_EQ(cb[params->chroma.stride], interlace_mode == 0 ? 120 : 180);
+    EXPECT_EQ(cb[0], interlace_mode == H264OUT_PROGRESSIVE ? 120 : 60);
+    EXPECT_EQ(cb[params->chroma.stride], interlace_mode == H264OUT_PROGRESSIVE ? 120 : 180);
   }
 }
 

@@ -94,7 +94,7 @@ TEST(LookAhead, AsksForWeightsInFades) {
 AnalysisSums sums_after(const TestPicture& first, const TestPicture& second, int depth) {
   InternalSettings settings = quick_settings();
   settings.BFramesCount = settings.WeightedPred = 0;
-  settings.Profile = 110;
+  settings.Profile = kProfileHigh10;
   settings.BitDepthLuma = settings.BitDepthChroma = depth;
   const CscFourccFrame& size = first.request.frame;
   QueueUnderTest test(
@@ -106,7 +106,8 @@ AnalysisSums sums_after(const TestPicture& first, const TestPicture& second, int
   return test.queue->GetFrame()->sums;
 }
 
-// Also where only some rows are searched; and the costs of deep samples stop at the largest one.
+// This must also hold where only some rows are searched. The costs of deep samples must stop at the largest
+// number.
 TEST(LookAhead, CountsEveryBlockOfLargeFrames) {
   const struct {
     int width, height, depth, blocks, cost;

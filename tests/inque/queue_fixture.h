@@ -21,7 +21,7 @@ inline std::shared_ptr<const CodingParams> coding_params(InternalSettings settin
   return derive_coding_params(settings, frame, {}, std::pmr::get_default_resource());
 }
 
-// Small look-ahead: frames leave as soon as their order is known.
+// Settings with a small look-ahead, so that frames leave as soon as their order is known.
 inline InternalSettings quick_settings() {
   InternalSettings settings;
   settings.VBVPreview = settings.Buffering = settings.EncodingBuffering = 0;
@@ -48,7 +48,7 @@ struct TestPicture {
   EncodeRequest request;
 };
 
-// A queue with what it needs.
+// An input queue with the objects that it needs.
 struct QueueUnderTest {
   explicit QueueUnderTest(std::shared_ptr<const CodingParams> params, int32_t parallel_pictures = 1,
                           int workers = 0,

@@ -105,7 +105,8 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
       }
     });
 
-    // As the loop does: frames go back when as many are in flight as there may be, or the input has ended.
+    // Frames are given back as the encoding loop does it: when there are as many in flight as are allowed, or
+    // when the input has ended.
     std::vector<SourceFrame*> taken;
     int out = 0;
     uint32_t coded_tick = 0;
@@ -246,7 +247,7 @@ TEST(SourceQueue, CarriesGivenAccessUnits) {
   EXPECT_EQ(order, "012g3g45");
 }
 
-// Fails once, and counts what is not given back.
+// A memory resource that fails once, and counts what is not given back.
 class ScarceMemory final : public std::pmr::memory_resource {
  public:
   explicit ScarceMemory(int fails_at) : left_(fails_at) {}

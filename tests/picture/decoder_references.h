@@ -61,7 +61,7 @@ class DecoderReferences {
            });
   }
 
-  // After the picture was decoded. False if more frames are left than the stream allows.
+  // Stores a decoded picture. Returns false if more frames are left than the stream allows.
   bool store(const EncPicture& picture) {
     if (!picture.is(kPicReference)) return true;
     if (picture.is(kPicIdr)) frames_.clear();
@@ -97,7 +97,7 @@ class DecoderReferences {
     for (const Frame& frame : frames) list.push_back({frame.frame_num, -1});
     return list;
   }
-  // 8.2.4.2.5
+  // The fields of these frames in the order of an initial list (8.2.4.2.5).
   static List fields_of(const std::vector<Frame>& frames, int parity) {
     List list;
     size_t next[2] = {0, 0};
@@ -112,11 +112,11 @@ class DecoderReferences {
     return list;
   }
 
-  // 8.2.5.4.1
+  // Carries out the marking operations of a picture (8.2.5.4.1).
   void control(const EncPicture& picture) {
     const int64_t current = picture.is_field() ? 2 * picture.frame_num + 1 : picture.frame_num;
     for (const RefMarking& marking : picture.marking) {
-      if (marking.operation == 0) break;
+      if (marking.operation == kEndOfMarking) break;
       const int64_t number = current - marking.value - 1;
       for (Frame& frame : frames_)
         for (int parity = 0; parity < 2; ++parity) {

@@ -56,7 +56,7 @@ TEST(EncQueue, NumbersFrames) {
   EXPECT_EQ(pictures([](auto&) {}, 4, numbers),
             (std::vector<std::string>{"D poc 0 frame 0 idr 0", "P poc 2 frame 1 idr 0",
                                       "P poc 4 frame 2 idr 0", "D poc 0 frame 0 idr 1"}));
-  const auto bottom_first = [](auto& s) { s.InterlaceMode = 1, s.TopFieldFirst = 0; };
+  const auto bottom_first = [](auto& s) { s.InterlaceMode = kFieldCoding, s.TopFieldFirst = 0; };
   EXPECT_EQ(pictures(bottom_first, 2, numbers),
             (std::vector<std::string>{"Dv poc 0 frame 0 idr 0", "P^ poc 1 frame 0 idr 0",
                                       "Pv poc 2 frame 1 idr 0", "P^ poc 3 frame 1 idr 0"}));
@@ -69,7 +69,7 @@ TEST(EncQueue, CountsRemovalTimesFromTheLastPeriod) {
   const auto delayed = [](auto& s) { s.CpbRemovalDelay = 5; };
   EXPECT_EQ(pictures(delayed, 7, times),
             (std::vector<std::string>{"D5+2", "P2+2", "P4+2", "D6+2", "P2+2", "P4+2", "D6+2"}));
-  const auto fields = [](auto& s) { s.InterlaceMode = 1; };
+  const auto fields = [](auto& s) { s.InterlaceMode = kFieldCoding; };
   EXPECT_EQ(pictures(fields, 4, times), (std::vector<std::string>{"D^0+1", "Pv1+1", "P^2+1", "Pv3+1", "P^4+1",
                                                                   "Pv5+1", "D^6+1", "Pv1+1"}));
 }
@@ -92,13 +92,14 @@ TEST(EncQueue, RemovesBFramesEarlyThatWouldBeShownLate) {
   };
   EXPECT_EQ(pictures(disc(4, 2), 4, times), (std::vector<std::string>{"0: 0-4 next 4", "3: 4-18 next 10",
                                                                       "1: 8-8 next 16", "2: 14-14 next 20"}));
-  // Where that is not enough, they still come in their order.
+  // If four ticks are not enough, pictures must still be displayed in their order.
   EXPECT_EQ(pictures(disc(7, 3), 5, times),
             (std::vector<std::string>{"0: 0-4 next 4", "4: 4-20 next 8", "2: 8-12 next 12",
                                       "1: 10-10 next 16", "3: 16-16 next 20"}));
 }
 
-// Whether they are coded here, come coded, or come with headers that can't be changed.
+// This must hold for pictures that the encoder codes, for given ones, and for those whose headers can't be
+// changed.
 TEST(EncQueue, TellsIdrPicturesInARowApart) {
   InternalSettings settings = quick_settings();
   settings.BFramesCount = 0;

@@ -9,7 +9,7 @@
 namespace h264out {
 namespace {
 
-// 4x3 macroblocks.
+// The QPs of a picture with 4x3 macroblocks.
 std::vector<int> map_of(const std::function<void(InternalSettings&)>& change, int32_t qp,
                         const std::vector<uint16_t>& masking, const std::vector<double>& ratios = {},
                         uint32_t masking_mean = 100) {
@@ -52,7 +52,8 @@ TEST(QpMap, SmoothsComplexity) {
   EXPECT_EQ(map, (std::vector<int>{30, 31, 30, 30, 31, 32, 31, 30, 30, 31, 30, 30}));
 }
 
-// A macroblock far from the mean would go further (7.4.5).
+// The masking of these macroblocks is so far from the mean that their QPs would differ by more than
+// mb_qp_delta can express (7.4.5).
 TEST(QpMap, ReachesAsFarAsTheSyntax) {
   const std::vector<uint16_t> dark(12, 0), light(12, 255);
   const struct { int depth, lowest, highest; } cases[] = {{8, 30 - 13, 30 + 12}, {10, 30 - 16, 30 + 15}};

@@ -106,7 +106,7 @@ TEST(RateControl, SeesHardScenesComing) {
   EXPECT_LE(highest_qp(1), highest_qp(0) - 4);
 }
 
-// Whether or not the cost of the frames behind a cut is known.
+// This must hold whether the cost of the frames after a cut is known or not.
 TEST(RateControl, SpendsNoWholeBufferOnACut) {
   for (const int32_t preview : {0, 1}) {
     InternalSettings settings = rate_settings(kConstantRate);
@@ -153,11 +153,11 @@ TEST(RateControl, SecondPassGivesHardScenesTheirBits) {
   InternalSettings settings = rate_settings(kVariableRate);
   settings.HssRate = 4 * kRate;
   settings.CpbSize = 8 * kRate;
-  settings.Pass = 1;
+  settings.Pass = kFirstPass;
   KeptInMemory first;
   const auto once = SimulatedEncoder(cif(settings), &first).code(video);
 
-  settings.Pass = 2;
+  settings.Pass = kSecondPass;
   KeptInMemory second;
   ASSERT_TRUE(second.load(first.bytes));
   const auto twice = SimulatedEncoder(cif(settings), &second).code(video);
@@ -187,10 +187,10 @@ TEST(RateControl, SkipsWhatTheHighestQpCannotFit) {
 
 TEST(RateControl, GoesOnWhereThePlanEnds) {
   InternalSettings settings = rate_settings(kConstantRate);
-  settings.Pass = 1;
+  settings.Pass = kFirstPass;
   KeptInMemory first;
   SimulatedEncoder(cif(settings), &first).code(costs({{200, 50'000}}));
-  settings.Pass = 2;
+  settings.Pass = kSecondPass;
   KeptInMemory second;
   ASSERT_TRUE(second.load(first.bytes));
   const auto pictures = SimulatedEncoder(cif(settings), &second).code(costs({{1000, 50'000}}));
@@ -199,12 +199,12 @@ TEST(RateControl, GoesOnWhereThePlanEnds) {
 
 TEST(RateControl, SkipsNoMoreRecordsThanThereAre) {
   InternalSettings settings = rate_settings(kConstantRate);
-  settings.Pass = 1;
+  settings.Pass = kFirstPass;
   KeptInMemory first, second;
   const auto video = costs({{20, 50'000}});
   const auto once = SimulatedEncoder(cif(settings), &first).code(video);
   ASSERT_TRUE(second.load(first.bytes));
-  settings.Pass = 2;
+  settings.Pass = kSecondPass;
   settings.StatPass2Values = {1000, 5};
   EXPECT_EQ(rate_of(SimulatedEncoder(cif(settings), &second).code(video)), rate_of(once));
 }

@@ -18,8 +18,8 @@ DecoderReferences::Entry entry(const DpbPicture& reference) {
   return {reference.frame_num, (reference.id - 1) % 3 - 1};
 }
 
-// Takes pictures from the input queue through both modules as the loop does, several at a time, beside a
-// decoder.
+// Takes pictures from the input queue through both modules as the loop does, several at a time, and compares
+// their references with those of a decoder.
 class Road {
  public:
   Road(const InternalSettings& settings, int in_flight)
@@ -140,7 +140,8 @@ TEST(References, AreThoseOfADecoder) {
       }
 }
 
-// The window of a pyramid that drops its B pictures reaches back further than it has frames.
+// A pyramid drops its B pictures, so its references are older than their number suggests. They must leave
+// before a new frame has the same frame_num.
 TEST(References, LeaveBeforeTheirNumberComesAgain) {
   for (const auto& [frames, b_frames] : {std::pair{16, 0}, {16, 2}, {10, 3}})
     for (int interlace = 0; interlace < 3; ++interlace) {
@@ -199,7 +200,7 @@ TEST(References, NearestPicturesComeFirst) {
 // The second field of a B frame looks forward where the first looks back.
 TEST(References, OfBFieldsAreFewWhenConstrained) {
   InternalSettings settings = quick_settings();
-  settings.InterlaceMode = 1;
+  settings.InterlaceMode = kFieldCoding;
   settings.BFramesCount = 2;
   settings.ConstrainedME = 1;
   settings.MaxL0Active = 1;

@@ -54,7 +54,7 @@ class SimulatedEncoder {
     return coded;
   }
 
-  // New settings from the next picture on, which is an I picture.
+  // Takes new settings, from the next picture on, which is an I picture.
   void change(std::shared_ptr<const CodingParams> params) {
     params_ = std::move(params);
     auto next = RateControl::create(params_, nullptr, std::pmr::get_default_resource());

@@ -63,7 +63,7 @@ TEST(StatsStore, RefusesDamagedStatistics) {
   }
 }
 
-// Whatever passes the checks can be planned with.
+// A plan must be possible with any statistics that pass the checks.
 TEST(TwoPassPlan, TakesAnyPlausibleStatistics) {
   std::minstd_rand random(3);
   KeptInMemory good;

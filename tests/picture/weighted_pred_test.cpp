@@ -37,7 +37,8 @@ class Fade {
     return picture_.weights;
   }
 
-  // Of the plane that the search uses, margins included, against the picture itself.
+  // The largest difference between the weighted plane that the search uses, with its margins, and the picture
+  // itself.
   int largest_difference() const {
     int largest = 0;
     for (size_t i = 0; i < now_.size(); ++i) largest = std::max(largest, std::abs(now_[i] - weighted_[i]));

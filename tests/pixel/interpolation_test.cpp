@@ -4,7 +4,7 @@
 #include "runtime/cpu.h"
 #include "window.h"
 
-// Predictions against the formulas of clause 8.4.2, sample by sample.
+// Compares predictions with the formulas of clause 8.4.2, sample by sample.
 namespace h264out::pixel_test {
 namespace {
 

@@ -41,7 +41,7 @@ TEST(PlaneSsd, CountsEverySampleIn64Bits) {
   EXPECT_EQ(0u, kernels.plane_ssd(white.data(), black.data(), kWidth, kWidth, kWidth, 0));
 }
 
-// The definition, window by window.
+// Computes the structural similarity as it is defined, window by window.
 template <typename Pixel>
 double ssim_by_windows(const Window<Pixel>& a, const Window<Pixel>& b, int width, int height) {
   const double peak = sizeof(Pixel) == 1 ? 255 : 1023;

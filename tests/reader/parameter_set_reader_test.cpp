@@ -35,11 +35,11 @@ SeqParams high_seq() {
   return seq;
 }
 
-// What our own streams never have; tests/bitstream has the rest.
+// This covers what the encoder's own streams never have. The tests of bitstream/ cover the rest.
 TEST(ParameterSetReader, ReadsWhatOtherEncodersWrite) {
   SeqParams seq = high_seq();
   seq.constraint_set4_to_7 = 12;
-  seq.chroma_format_idc = 2;
+  seq.chroma_format_idc = kChroma422;
   seq.bit_depth_luma_minus8 = 1;
   seq.bit_depth_chroma_minus8 = 2;
   seq.pic_order_cnt_type = 1;

@@ -26,7 +26,7 @@ TEST_P(RandomStreams, ReadAndWrittenBackDecodeToTheSamePictures) {
   EXPECT_TRUE(decoded(write_back(stream, in_small_parts)) == pictures) << "derived motion is wrong";
 }
 
-// Nothing is known of what comes out, but it ends, and the sanitizers have nothing to say.
+// The result can be anything, but reading must end, and the sanitizers must not find a fault.
 TEST_P(RandomStreams, ThatAreDamagedEnd) {
   std::mt19937 random(1);
   const std::vector<uint8_t> stream = random_stream(GetParam(), 1);

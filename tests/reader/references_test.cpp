@@ -1,5 +1,5 @@
-// What random streams can't show, because decoders treat it in their own ways: gaps in frame_num, lone
-// fields, missing references; and order counts of type 1.
+// These cases are not in the random streams, because decoders differ in them: gaps in frame_num, single
+// fields and missing references. Order counts of type 1 are tested here, too.
 #include "reader/references.h"
 
 #include <gtest/gtest.h>

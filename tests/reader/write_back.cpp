@@ -71,7 +71,7 @@ void PictureWriter::write_slice(const StreamPicture& picture, const StreamSlice&
   nal_write_unit(scratch_.bytes(), out_, slice.nal);
 }
 
-// 8x8 transforms need sub-macroblocks without partitions, and have them.
+// Divides partitions into small ones, except where an 8x8 transform needs whole quadrants.
 void PictureWriter::split_motion(const SliceSyntax& syntax, int32_t address) {
   MbInfo& mb = mbs_[address];
   MbParts& parts = parts_[address];

@@ -22,14 +22,14 @@ using Value = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
 template <typename Pixel>
 using Square = std::array<std::array<Value<Pixel>, 16>, 16>;  // [row][column], of which NxN are used
 
-// Clause 8.5.12.2, one row or column.
+// Transforms one row or column (clause 8.5.12.2).
 template <typename T>
 void transform4(const T* d, T* r) {
   const T e0 = d[0] + d[2], e1 = d[0] - d[2], e2 = (d[1] >> 1) - d[3], e3 = d[1] + (d[3] >> 1);
   r[0] = e0 + e3, r[1] = e1 + e2, r[2] = e1 - e2, r[3] = e0 - e3;
 }
 
-// Clause 8.5.13, one row or column.
+// Transforms one row or column (clause 8.5.13).
 template <typename T>
 void transform8(const T* d, T* r) {
   const T a0 = d[0] + d[4], a1 = -d[3] + d[5] - d[7] - (d[7] >> 1), a2 = d[0] - d[4];
@@ -51,8 +51,8 @@ struct Scaling {
   }
 };
 
-// Levels of an NxN block, in scan order, to residual samples. `dc` replaces the first level where it is coded
-// apart.
+// Turns the levels of an NxN block, in scan order, into residual samples. `dc` replaces the first level where
+// it is coded apart.
 template <typename Pixel>
 void decode_block(Square<Pixel>& r, int n, const int16_t* levels, const Scaling& scaling, bool field,
                   const int* dc) {
@@ -266,7 +266,7 @@ void check_decodes(const Situation& situation, std::mt19937& random) {
   }
 }
 
-// Everything that a job defines.
+// Appends values to a list of everything that a job defines.
 void append(std::vector<int>& all, const auto* values, int count) {
   all.insert(all.end(), values, values + count);
 }

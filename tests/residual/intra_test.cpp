@@ -16,7 +16,7 @@ struct Neighbours {
   }
 };
 
-// Clauses 8.3.1.2 and 8.3.2.2 for one sample, but for mode 2 (DC).
+// Predicts one sample as clauses 8.3.1.2 and 8.3.2.2 say, for all modes but 2 (DC).
 template <typename Pixel>
 int predicted_nxn(const Neighbours<Pixel>& p, int n, int mode, int x, int y) {
   const auto three = [](int a, int b, int c) { return (a + 2 * b + c + 2) >> 2; };
@@ -62,7 +62,7 @@ int predicted_nxn(const Neighbours<Pixel>& p, int n, int mode, int x, int y) {
   }
 }
 
-// Clauses 8.3.3.4 and 8.3.4.4.
+// Predicts one sample in the plane mode (clauses 8.3.3.4 and 8.3.4.4).
 template <typename Pixel>
 int predicted_plane(const Neighbours<Pixel>& p, int width, int height, int max, int x, int y) {
   const int cx = width / 2 - 1, cy = height / 2 - 1;
@@ -74,7 +74,7 @@ int predicted_plane(const Neighbours<Pixel>& p, int width, int height, int max, 
   return std::clamp((a + b * (x - cx) + c * (y - cy) + 16) >> 5, 0, max);
 }
 
-// Clause 8.3.2.2.1.
+// Filters the neighbours of an 8x8 block (clause 8.3.2.2.1).
 template <typename Pixel>
 Neighbours<Pixel> filtered(const Neighbours<Pixel>& p, bool top, bool corner, bool left) {
   Neighbours<Pixel> result = p;
@@ -113,7 +113,7 @@ int mean(const Neighbours<Pixel>& p, int n, int x0, int y0, bool top, bool left,
   return count ? (sum + count / 2) / count : (max + 1) / 2;
 }
 
-// Clauses 8.3.4.1 to 8.3.4.3, for one sample.
+// Predicts one chroma sample in the DC mode (clauses 8.3.4.1 to 8.3.4.3).
 template <typename Pixel>
 int predicted_chroma_dc(const Neighbours<Pixel>& p, int x, int y, bool top, bool left, int max) {
   x -= x % 4, y -= y % 4;

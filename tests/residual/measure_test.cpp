@@ -9,7 +9,8 @@
 namespace h264out::residual_test {
 namespace {
 
-// In half bits, twice the length of a signed Exp-Golomb code (9.1) and one more for each level.
+// The expected cost in half bits: for each level, twice the length of its signed Exp-Golomb code (9.1) and
+// one more.
 uint32_t cost_of(const int16_t* levels, int count) {
   while (count > 0 && levels[count - 1] == 0) --count;
   uint32_t cost = 0;

@@ -8,7 +8,7 @@ namespace h264out::residual_test {
 namespace {
 
 TEST(QuantTables, RoundsBySliceAndQp) {
-  // In 1 / 32768 of a level.
+  // The offsets are in 1 / 32768 of a level.
   struct Case {
     int optimization, qp;
     QuantSlice slice;

@@ -11,7 +11,7 @@
 namespace h264out::residual_test {
 namespace {
 
-// Decoding order of blocks of n x n samples, as their first sample.
+// The first sample of block `i` in decoding order, where blocks have n x n samples.
 int first_sample(int n, int i) {
   return n == 8 ? i % 2 * 8 + i / 2 * 128
                 : 4 * ((i & 1) + (i >> 2 & 1) * 2) + 64 * ((i >> 1 & 1) + (i >> 3) * 2);
@@ -26,7 +26,7 @@ struct Factors {
   }
 };
 
-// Clause 8.5.12.2 backwards, and its counterpart for 8x8 blocks: one row or column.
+// Transforms one row or column forwards: the inverse of clause 8.5.12.2, or its counterpart for 8x8 blocks.
 void forward(int* x, int step, int n) {
   const auto at = [&](int i) -> int& { return x[i * step]; };
   if (n == 4) {
@@ -106,7 +106,7 @@ TEST(Recoding, FindsTheNearestLevels) {
         }
 }
 
-// From the same levels, samples must be those of the coders, which are held to the standard.
+// The same levels must give the same samples as the encoder's coders, which are tested against the standard.
 template <typename Pixel>
 void check_samples(int depth, int qp, int n, std::mt19937& random) {
   const int max = (1 << depth) - 1;

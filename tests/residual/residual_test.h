@@ -7,7 +7,7 @@
 #include "residual/kernels.h"
 #include "residual/quant_tables.h"
 
-// What the tests of the residual kernels share.
+// Tools that the tests of the residual kernels share.
 namespace h264out::residual_test {
 
 template <typename Pixel>

@@ -11,7 +11,7 @@ namespace {
 
 int blocks_out = 0;
 
-// Small planes, and more large ones than fit into a block.
+// There are small planes, and more large ones than fit into one block.
 TEST(PlaneMemory, KeepsPlanesApartAndGivesAllBack) {
   HostMemory host([](size_t size) { return ++blocks_out, std::malloc(size); },
                   [](void* block) { --blocks_out, std::free(block); });

@@ -66,7 +66,7 @@ TEST_P(WavefrontTest, CodesEveryCellAfterItsNeighbours) {
   }
 }
 
-// Rows that do nothing but wait for each other find every gap between a wait and its wake-up.
+// Rows that do nothing but wait for each other show whether a wake-up can get lost.
 TEST_P(WavefrontTest, WakesEveryRow) {
   const WavefrontArea area{2000, 0, 50 * 2000};
   int64_t columns = 0;

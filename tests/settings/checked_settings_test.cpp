@@ -15,7 +15,7 @@
 #include "settings/preset.h"
 #include "settings/video_types.h"
 
-// What the check of the host's settings lets pass, the encoder can be made from.
+// An encoder can be made with all settings that pass the check.
 namespace h264out {
 namespace {
 
@@ -106,7 +106,7 @@ TEST(CheckedSettings, SoDoesWhateverElsePasses) {
   EXPECT_GT(passed, 4'000);
 }
 
-// Where a repair or a rounding breaks a rule that was checked before it.
+// In each row, a repair or a rounding breaks a rule that was checked before it.
 TEST(CheckedSettings, HoldWhenCheckedAgain) {
   struct Row {
     int32_t type;

@@ -55,7 +55,7 @@ TEST(Checks, EveryFieldHasItsRange) {
 struct RuleRow {
   EncoderSettings settings;
   Edit edit;
-  const char* message;   // the first error, or if there is none the first other message
+  const char* message;   // the first error, or the first other message if there is no error
   SettingsResult plain;  // without repairs
   SettingsResult repaired;
   Edit expected;  // what repairs change of the settings as edited
@@ -142,7 +142,10 @@ TEST(Checks, RulesHaveTheirMessagesAndRepairs) {
        "reordering delay 5.",
        kInvalid, kAdjusted, [](auto& s) { s.log2_max_poc = 5; }},
       {main,
-       [](auto& s) { s.vbv_buffer_units = 1, s.bit_rate_buffer_size = 500'000, s.vbv_buffer_fullness = 0; },
+       [](auto& s) {
+         s.vbv_buffer_units = H264OUT_BUFFER_BITS, s.bit_rate_buffer_size = 500'000,
+         s.vbv_buffer_fullness = 0;
+       },
        "Encoder restriction E18(incorrect value 500000 bits): illegal bit rate, frame rate and CPB size "
        "combination. CPB should be able to hold at least 4 frames (1280000 bits).",
        kInvalid, kAdjusted, [](auto& s) { s.bit_rate_buffer_size = 1'280'000, s.cpb_size_scale = 1; }},
@@ -169,10 +172,10 @@ TEST(Checks, VideoTypesHaveTheirRules) {
   const EncoderSettings xavc = defaults(H264OUT_TYPE_XAVC_LONG_HD_MP4);
   const EncoderSettings xavc_fields = defaults(H264OUT_TYPE_XAVC_LONG_HD_MXF, 1920, 1080, 25, 1);
   const RuleRow rows[] = {
-      {defaults(H264OUT_TYPE_BLU_RAY_HDMV), [](auto& s) { s.interlace_mode = 0; },
+      {defaults(H264OUT_TYPE_BLU_RAY_HDMV), [](auto& s) { s.interlace_mode = H264OUT_PROGRESSIVE; },
        "Incorrect value(s) (1920x1080p @ 25.00): H.264 Blu-ray HDMV does not allow such combination of input "
        "parameters. Valid combination is 1920x1080i@25.00.",
-       kInvalid, kValid, [](auto& s) { s.interlace_mode = 1; }},
+       kInvalid, kValid, [](auto& s) { s.interlace_mode = H264OUT_INTERLACED; }},
       {avchd, [](auto& s) { s.sar_width = 40, s.sar_height = 33; }, "", kValid, kValid, [](auto&) {}},
       {avchd, [](auto& s) { s.sar_width = s.sar_height = 1; },
        "Preset restriction E24, E25(incorrect value SAR 1:1): for H.264 AVCHD video 720x480i @29.97 sample "
@@ -244,7 +247,7 @@ TEST(Checks, AnAutomaticLevelAllowsTheSidesOfAStrip) {
   }
 }
 
-// A request for default settings, and what comes of it.
+// A request for default settings, and the expected result.
 struct RequestRow {
   int32_t video_type;
   PictureFormat asked;

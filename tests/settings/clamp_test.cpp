@@ -40,12 +40,12 @@ TEST(Clamp, BoundsFollowOtherSettings) {
     int32_t expected;
   };
   const Row rows[] = {
-      {"unknown profile", [](auto& s) { s.Profile = 144; }, &InternalSettings::Profile, 77},
-      {"4:0:0 is not coded", [](auto& s) { s.Profile = 100, s.ChromaFormat = 0; },
+      {"unknown profile", [](auto& s) { s.Profile = kProfileHigh444; }, &InternalSettings::Profile, 77},
+      {"4:0:0 is not coded", [](auto& s) { s.Profile = kProfileHigh, s.ChromaFormat = kChroma400; },
        &InternalSettings::ChromaFormat, 1},
-      {"4:4:4 is not coded", [](auto& s) { s.Profile = 122, s.ChromaFormat = 3; },
+      {"4:4:4 is not coded", [](auto& s) { s.Profile = kProfileHigh422, s.ChromaFormat = kChroma444; },
        &InternalSettings::ChromaFormat, 2},
-      {"Baseline", [](auto& s) { s.Profile = 66; }, &InternalSettings::BFramesCount, 0},
+      {"Baseline", [](auto& s) { s.Profile = kProfileBaseline; }, &InternalSettings::BFramesCount, 0},
       {"B pictures fit the period", [](auto& s) { s.MaxIntraPeriod = 4, s.BFramesCount = 9; },
        &InternalSettings::BFramesCount, 3},
       {"no period", [](auto& s) { s.MaxIntraPeriod = 0, s.BFramesCount = 9; },
@@ -62,21 +62,21 @@ TEST(Clamp, BoundsFollowOtherSettings) {
        [](auto& s) { s.BFramesCount = 3, s.BFramesReference = 1, s.Log2MaxPOC = 4, s.NumRefFrames = 3; },
        &InternalSettings::Log2MaxPOC, 5},
       {"constant rate: one rate",
-       [](auto& s) { s.RCMode = 2, s.AvgBitrate = 4'000'000, s.HssRate = 6'000'000; },
+       [](auto& s) { s.RCMode = kConstantRate, s.AvgBitrate = 4'000'000, s.HssRate = 6'000'000; },
        &InternalSettings::HssRate, 4'000'000},
-      {"constant rate needs the buffer model", [](auto& s) { s.RCMode = 2, s.UseNalHRD = 0; },
+      {"constant rate needs the buffer model", [](auto& s) { s.RCMode = kConstantRate, s.UseNalHRD = 0; },
        &InternalSettings::UseNalHRD, 1},
       {"frames a second", [](auto& s) { s.TimeScale = 200, s.NumUnitsInTick = 1; },
        &InternalSettings::TimeScale, 172},
       {"no time base", [](auto& s) { s.TimeScale = 0, s.NumUnitsInTick = -3; },
        &InternalSettings::NumUnitsInTick, 1},
       {"unknown pull-down", [](auto& s) { s.PulldownMode = -1; }, &InternalSettings::PulldownMode, 8},
-      {"pull-down of fields", [](auto& s) { s.PulldownMode = 3, s.InterlaceMode = 1; },
+      {"pull-down of fields", [](auto& s) { s.PulldownMode = 3, s.InterlaceMode = kFieldCoding; },
        &InternalSettings::PulldownMode, 0},
       {"no search, no sub-samples", [](auto& s) { s.SearchRange = 0; }, &InternalSettings::SubPelMode, 0},
       {"quantisers in disorder", [](auto& s) { s.QuantMin = 40, s.QuantMax = 30; },
        &InternalSettings::QuantMin, 30},
-      {"MBAFF above level 4.1", [](auto& s) { s.InterlaceMode = 2, s.Level = 42; },
+      {"MBAFF above level 4.1", [](auto& s) { s.InterlaceMode = kMbaffCoding, s.Level = 42; },
        &InternalSettings::InterlaceMode, 0},
       {"intra format", [](auto& s) { s.VideoType = 18; }, &InternalSettings::RCMode, 4},
       {"intra format keeps 8x8", [](auto& s) { s.VideoType = 33, s.EnableIntra_8x8 = 0; },
@@ -96,7 +96,7 @@ TEST(Clamp, SmallestPicturesAreNoLargerThanTheLargest) {
   EXPECT_EQ(limits.MinFrameSize, (Ints<4>{0, 5000, 4000, limits.CpbSize}));
 }
 
-// Progressive, 25 frames a second, constant QP, whole search range.
+// Settings for progressive pictures, 25 frames a second, a constant QP and the whole search range.
 InternalSettings plain(const Edit& edit = [](auto&) {}) {
   return settled([&](InternalSettings& s) {
     s.RCMode = kConstantQp;
@@ -107,11 +107,12 @@ InternalSettings plain(const Edit& edit = [](auto&) {}) {
 TEST(LevelChoice, TakesTheLowestThatHoldsEverything) {
   EXPECT_EQ(level_select_auto(plain(), kHd), 40);
   EXPECT_EQ(level_select_auto(plain([](auto& s) { s.SearchRange = 128; }), kHd), 40);
-  EXPECT_EQ(level_select_auto(plain([](auto& s) { s.InterlaceMode = 1; }), kHd), 40);
+  EXPECT_EQ(level_select_auto(plain([](auto& s) { s.InterlaceMode = kFieldCoding; }), kHd), 40);
   EXPECT_EQ(level_select_auto(plain([](auto& s) { s.SearchRange = 64; }), kCif), 13);
-  EXPECT_EQ(level_select_auto(plain([](auto& s) { s.SearchRange = 64, s.InterlaceMode = 1; }), kCif), 21)
+  EXPECT_EQ(
+      level_select_auto(plain([](auto& s) { s.SearchRange = 64, s.InterlaceMode = kFieldCoding; }), kCif), 21)
       << "lower levels have no fields";
-  EXPECT_EQ(level_select_auto(plain([](auto& s) { s.InterlaceMode = 1; }), kCif), 31);
+  EXPECT_EQ(level_select_auto(plain([](auto& s) { s.InterlaceMode = kFieldCoding; }), kCif), 31);
   EXPECT_EQ(level_select_auto(plain(), {3840, 64}), 40) << "lower levels have no such width";
   EXPECT_EQ(level_select_auto(plain(), {16000, 16000}), 52);
 }
@@ -132,7 +133,8 @@ TEST(LevelChoice, CutsSettingsToAFixedLevel) {
   EXPECT_EQ(settings_validate_clamp(too_low, kSd), ClampResult::kImpossible);
 }
 
-// A level with room for few references takes B references away instead of never settling.
+// At a level with room for few references, B pictures cease to be references. Clamping must not go on for
+// ever.
 TEST(LevelChoice, BoundsTheReferencesOfBPictures) {
   const auto pyramid = [](int32_t level, int32_t b_frames) {
     return [=](InternalSettings& s) {

@@ -32,12 +32,13 @@ TEST(CodingParams, GeometryOfFramesAndFields) {
   EXPECT_EQ(frames->seq.frame_crop_bottom_offset, 4);
   EXPECT_EQ(frames->seq.pic_height_in_map_units_minus1, 67);
 
-  const Params fields = derive([](auto& s) { s.InterlaceMode = 1; });
+  const Params fields = derive([](auto& s) { s.InterlaceMode = kFieldCoding; });
   EXPECT_EQ(fields->luma.alloc_size, (128 + 1088) * 1984);
   EXPECT_EQ(fields->seq.frame_crop_bottom_offset, 2);
   EXPECT_EQ(fields->seq.pic_height_in_map_units_minus1, 33);
 
-  const Params wide_chroma = derive([](auto& s) { s.Profile = 122, s.ChromaFormat = 2; });
+  const Params wide_chroma =
+      derive([](auto& s) { s.Profile = kProfileHigh422, s.ChromaFormat = kChroma422; });
   EXPECT_EQ(wide_chroma->chroma.margin, 32) << "as many lines as luma";
   EXPECT_EQ(wide_chroma->seq.frame_crop_bottom_offset, 8);
 }
@@ -126,7 +127,8 @@ TEST(CodingParams, ReorderingFitsTheBuffer) {
   }
 }
 
-// References and the pictures that wait for their output time; without such times the references alone.
+// A decoder holds references and the pictures that wait for their output time, or only references if there
+// are no such times.
 TEST(CodingParams, AnnounceTheFramesThatADecoderHolds) {
   const struct {
     const char* what;
@@ -158,7 +160,7 @@ TEST(CodingParams, AnnounceTheFramesThatADecoderHolds) {
 
 TEST(CodingParams, ScalingListsAreCompleteAsDecodersHaveThem) {
   const auto lists = [](InternalSettings& s) {
-    s.Profile = 100, s.TransformType = 1, s.UseScalingMatrix = 1;
+    s.Profile = kProfileHigh, s.TransformType = kBothTransforms, s.UseScalingMatrix = 1;
     s.ScalingListPresent = {1, 0, 0, 0, 1, 0, 1, 0};
     s.ScalingList4x4[0].fill(20);
     s.ScalingList4x4[4].fill(30);
@@ -194,7 +196,7 @@ TEST(CodingParams, ScalingListsAreCompleteAsDecodersHaveThem) {
 TEST(CodingParams, DefaultReferenceCounts) {
   const auto counts = [](const std::function<void(InternalSettings&)>& edit) {
     const Params params = derive([&](auto& s) {
-      s.NumRefFrames = 4, s.InterlaceMode = 1;
+      s.NumRefFrames = 4, s.InterlaceMode = kFieldCoding;
       edit(s);
     });
     const PicParams& pps = params->pic_params[0];
@@ -236,13 +238,13 @@ TEST(CodingParams, ToolsChangeWithoutNewParameterSets) {
 TEST(Update, KeepsWhatTheHostCannotChange) {
   InternalSettings from;
   InternalSettings to;
-  to.Profile = 100;
-  to.Pass = 2;
+  to.Profile = kProfileHigh;
+  to.Pass = kSecondPass;
   to.QuantAlt = 7;
   to.StatFile[0] = 'x';
   from.AvgBitrate = 9'000'000;
   from.TimeScale = 50;
-  from.SubPelMode = 1;
+  from.SubPelMode = kHalfSamples;
   take_update(from, to);
   EXPECT_EQ(to.AvgBitrate, 9'000'000);
   EXPECT_EQ(to.TimeScale, 50);

@@ -84,7 +84,7 @@ TEST(Convert, TranslatesWhatTheEncoderKeepsOtherwise) {
 
 TEST(Convert, WayBackGivesTheHostsRecord) {
   EncoderSettings host = host_record();
-  host.convert_pixel_range = 2;
+  host.convert_pixel_range = H264OUT_RANGE_LIMITED_TO_FULL;
   const InternalSettings own = settings_public_to_internal(host);
   const EncoderSettings back = settings_internal_to_public(own, {host.width, host.height});
   for (int32_t EncoderSettings::*field :

@@ -9,8 +9,8 @@ namespace {
 
 InternalSettings at_level(int32_t level, const FrameInfo& frame = {1920, 1080}) {
   InternalSettings settings;
-  settings.Profile = 100;
-  settings.TransformType = 1;
+  settings.Profile = kProfileHigh;
+  settings.TransformType = kBothTransforms;
   settings.RCMode = kConstantQp;
   settings.MaskingStrength[2] = 40;
   settings.PerformanceLevel = level;

@@ -68,7 +68,7 @@ TEST_F(SettingsTextFile, EveryKeyKeepsItsValue) {
 
 TEST_F(SettingsTextFile, TextsWithBlanksAndEmptyOnesComeBack) {
   put(file_.input.SourceFileName, "my clip, take 2.yuv");
-  file_.settings.DeinterlaceSource = 3;
+  file_.settings.DeinterlaceSource = kBlendFields;
   ASSERT_TRUE(load(saved()));
   EXPECT_STREQ(file_.input.SourceFileName.data(), "my clip, take 2.yuv");
   EXPECT_STREQ(file_.settings.StatFile.data(), "");

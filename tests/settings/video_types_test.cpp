@@ -5,7 +5,7 @@
 namespace h264out {
 namespace {
 
-// By rule, where the library has them by type.
+// The expected values are listed by rule; the library has them by type.
 TEST(VideoTypes, RulesHoldForTheirTypes) {
   struct Row {
     TypeFlag flag;

@@ -1,4 +1,4 @@
-// What a slice promises the loop, and the formats that no host can choose.
+// Tests what the encoding loop relies on, and the chroma formats that no host can choose.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -90,7 +90,7 @@ TEST(SliceCtx, CodesPicturesWithoutChroma) {
   }
 }
 
-// They are decoded like the primary pictures of a 4:0:0 sequence (7.4.2.1.2).
+// Auxiliary pictures are decoded like the primary pictures of a 4:0:0 sequence (7.4.2.1.2).
 TEST(SliceCtx, CodesAuxiliaryPictures) {
   Coding coding = kMonochrome[0].coding();
   coding.flags = kPicAuxiliary;
@@ -126,7 +126,7 @@ TEST(SliceCtx, LosesNothingInALosslessSequence) {
         EXPECT_LT(raw, parsed[i].mbs.size());
         EXPECT_NEAR(coded.pictures[i].report.bits, 8.0 * parsed[i].bytes, 0.8 * parsed[i].bytes);
       }
-      if (format.chroma_format != 3) {
+      if (format.chroma_format != kChroma444) {
         EXPECT_TRUE(decoder_agrees(coded, format.depth));
       }
     }
@@ -167,19 +167,20 @@ std::array<int, 256> chroma_residual(const ParsedMb& mb, int c, int qp) {
   return residual;
 }
 
-// 8.4.2.2.2, at quarter samples.
+// Interpolates a chroma sample at quarter samples (8.4.2.2.2).
 int interpolate(const Plane& plane, int x4, int y4) {
   const int x = x4 >> 2, y = y4 >> 2, right = 2 * (x4 & 3), down = 2 * (y4 & 3);
   const auto line = [&](int row) { return (8 - right) * plane.at(x, row) + right * plane.at(x + 1, row); };
   return ((8 - down) * line(y) + down * line(y + 1) + 32) >> 6;
 }
 
-// No decoder knows this syntax any more: the chroma of the P picture is decoded here.
+// The independent decoder doesn't know the withdrawn 4:4:4 syntax, so the chroma of the P picture is decoded
+// here.
 TEST(SliceCtx, Codes444AsItsLevelsSay) {
   for (const Format& format : k444) {
     SCOPED_TRACE(format.name);
     Coding coding = format.coding();
-    coding.settings.DeblockMode = 1;
+    coding.settings.DeblockMode = kFilterOff;
     coding.settings.CbOffset = coding.settings.CrOffset = 0;
     const CodedPictures coded = code_three_pictures(coding);
     for (const CodedPicture& picture : coded.pictures) expect_likeness(picture, format.depth);
@@ -284,7 +285,7 @@ TEST(SliceCtx, PredictsByChromaTooWithHadamardCosts) {
   for (const bool hadamard : {false, true}) {
     Coding coding;
     coding.settings.HadamardTransform = hadamard;
-    coding.settings.FastInterDecision = 1;
+    coding.settings.FastInterDecision = kToolOn;
     coding.scene = [waves = coding.scene](int plane, double x, double y, int time) {
       return waves(plane, x, y, plane != 0 && time != 0 ? 2 : 0);
     };
@@ -295,7 +296,7 @@ TEST(SliceCtx, PredictsByChromaTooWithHadamardCosts) {
   }
 }
 
-// The parameter sets promise both limits, and the range is what keeps vectors within those of the level. The
+// The parameter sets announce both limits, and the search range keeps vectors within those of the level. The
 // scene moves further than they allow.
 TEST(SliceCtx, KeepsVectorsInTheirRangeAndInThePicture) {
   for (int run = 0; run < 8; ++run) {

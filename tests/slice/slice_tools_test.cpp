@@ -7,7 +7,8 @@
 namespace h264out {
 namespace {
 
-// The search looks at these vectors where its neighbours are no help. Common widths have steps of their own.
+// The search tries these vectors where those of the neighbours are no help. Common widths have steps of their
+// own.
 TEST(SliceTools, SpreadTheCoarseGridByTheWidth) {
   struct Grid {
     int width;

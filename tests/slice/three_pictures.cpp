@@ -9,7 +9,7 @@
 namespace h264out::test {
 namespace {
 
-constexpr CpuLevel kLevel = CpuLevel::sse2;  // which every processor has
+constexpr CpuLevel kLevel = CpuLevel::sse2;  // every processor has it
 std::pmr::memory_resource* const kMemory = std::pmr::new_delete_resource();
 
 // Planes with their margins, as a frame and as two fields.
@@ -63,7 +63,7 @@ class Frame {
   DpbPicture view;
 
  private:
-  int components() const { return params_.seq.chroma_format_idc == 0 ? 1 : 3; }
+  int components() const { return params_.seq.chroma_format_idc == kChroma400 ? 1 : 3; }
   const PlaneGeometry& geometry(int c) const { return c == 0 ? params_.luma : params_.chroma; }
 
   template <class Function>
@@ -127,7 +127,7 @@ class Slot {
   SliceCtx slice_;
 };
 
-// The lower half is torn between the fields, and the right third moves the other way.
+// Waves that move. In the lower half the two fields differ, and the right third moves the other way.
 double waves(int plane, double x, double y, int time) {
   const double later = y >= kHeight / 2 && std::fmod(y, 2) != 0 ? 1.5 : 0;
   const double u = x + (time + later) * (x < 2 * kWidth / 3 - 8 ? 1.3 : -2.1), v = y + 0.6 * time + 9 * plane;
@@ -141,14 +141,14 @@ int Plane::at(int x, int y) const {
 }
 
 Coding::Coding() : scene(waves) {
-  settings.Profile = 144;
+  settings.Profile = kProfileHigh444;
   settings.Level = 30;
-  settings.TransformType = 1;
+  settings.TransformType = kBothTransforms;
   settings.RCMode = kConstantQp;
   settings.UseNalHRD = settings.WeightedPred = 0;
   settings.NumRefFrames = 2;
   settings.SearchRange = 31;
-  settings.CalcQuality = 1;  // or else the B picture is not filtered
+  settings.CalcQuality = kMeasurePsnr;  // without it the B picture would not be filtered
 }
 
 CodedPictures code_three_pictures(const Coding& coding) {

@@ -1,5 +1,5 @@
-// Codes an I, a P and a B picture with a SliceCtx alone, so with any settings, also those that no host can
-// choose.
+// Codes an I, a P and a B picture with nothing but a SliceCtx. So it takes any settings, even those that no
+// host can choose.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ struct Plane {
   int width = 0, height = 0;
   std::vector<int> samples;
 
-  int at(int x, int y) const;  // the edges go on for ever
+  int at(int x, int y) const;  // samples at the edges are repeated without end
   friend bool operator==(const Plane&, const Plane&) = default;
 };
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <sstream>
 
+#include "stream/decoded_picture_buffer.h"
 #include "stream/decoder.h"
-#include "stream/frame_buffers.h"
 #include "stream/header_trace.h"
 
 namespace {
@@ -23,7 +23,7 @@ struct PictureFormat {
 
 struct DecodedPictures {
   PictureFormat format;
-  std::vector<size_t> coding_order;  // places in it, in display order
+  std::vector<size_t> coding_order;  // the place of each picture in coding order, in display order
   std::string types;                 // I, P or B, in display order
 };
 
@@ -97,7 +97,7 @@ AssertionResult compare_pictures(const WorkFolder& folder) {
                             << " on";
 }
 
-// The headers hold these elements, and announce enough frame buffers.
+// Checks that the headers hold these elements, and announce enough frame buffers.
 AssertionResult check_headers(const std::string& stream, const std::vector<HeaderElement>& elements) {
   const std::vector<TracedUnit> units = trace_units(stream);
   if (const std::string fault = frame_buffer_fault(units); !fault.empty()) return AssertionFailure() << fault;

@@ -1,4 +1,4 @@
-// The closed loop: what the encoder says it has coded is what an independent decoder shows.
+// Closes the loop: compares the encoder's own reconstruction with what an independent decoder shows.
 #pragma once
 
 #include <gtest/gtest.h>

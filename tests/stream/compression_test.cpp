@@ -1,5 +1,5 @@
-// How small streams are, and how good. The limits leave a few per cent of room to what was measured: a
-// mistake in a cost, a lambda or a quantiser shows here, though every stream still decodes.
+// Limits for the size and quality of streams. They leave a few per cent of room to what was measured, and
+// catch mistakes in a cost, a lambda or a quantiser, with which every stream still decodes.
 #include <cmath>
 #include <string>
 
@@ -13,7 +13,7 @@ struct Quality {
   double luma = 0, chroma = 0;  // PSNR in dB over all pictures
 };
 
-// Of a y4m clip in 4:2:0 with 8 bits, and what has become of it.
+// Compares a y4m clip in 4:2:0 with 8 bits with its decoded pictures.
 Quality compare(const std::string& clip, const std::string& decoded) {
   static const std::string kFrameHeader = "FRAME\n";
   const size_t first = clip.find(kFrameHeader), second = clip.find(kFrameHeader, first + 1);

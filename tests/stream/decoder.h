@@ -1,4 +1,4 @@
-// The independent decoder.
+// Runs the independent decoder.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -10,9 +10,9 @@
 
 #include "stream/work_folder.h"
 
-// Lets the independent decoder make decoded.yuv of stream.264. It must have nothing to complain about.
-// Where a stream does not say how far pictures are reordered, "-strict 1" makes the decoder infer it as E.2.1
-// says, and not guess it from the first pictures.
+// Lets the independent decoder make decoded.yuv of stream.264. It must have nothing to complain about. Where
+// a stream does not say how far pictures are reordered, "-strict 1" makes the decoder infer it as E.2.1 says,
+// and not guess it from the first pictures.
 inline testing::AssertionResult decode(const WorkFolder& folder, const std::string& options = "") {
   std::string messages, complaints;
   const bool good =
@@ -29,7 +29,7 @@ inline testing::AssertionResult decode(const WorkFolder& folder, const std::stri
   return testing::AssertionFailure() << "the decoder complains:\n" << complaints.substr(0, 1000);
 }
 
-// In display order and in planes.
+// Decodes a stream. The pictures come in display order, plane by plane.
 inline std::vector<uint8_t> decoded_pictures(const std::vector<uint8_t>& stream,
                                              const std::string& options = "") {
   const WorkFolder folder;

@@ -17,9 +17,8 @@ struct Trace {
   bool complete = false;
 };
 
-// Lines are titles, as "[trace_headers @ 0x1] Slice Header" and "[...] Packet: 99 bytes, ...", or elements,
-// as
-// "[...] 42  cbr_flag[0]  1 = 1".
+// Reads the decoder's trace. Its lines are titles, like "[trace_headers @ 0x1] Slice Header" and "[...]
+// Packet: 99 bytes, ...", or elements, like "[...] 42  cbr_flag[0]  1 = 1".
 Trace read_trace(const std::string& stream) {
   const WorkFolder folder;
   folder.write("stream.264", {reinterpret_cast<const uint8_t*>(stream.data()), stream.size()});

@@ -202,7 +202,7 @@ TEST(HeaderTrace, AnotherRangeBeginsWithAnIdrPicture) {
   SmallPicture black(0, 0);
   std::fill_n(black.samples.begin(), SmallPicture::kWidth * SmallPicture::kHeight, 16);
   WatchedSession session(settings);
-  settings.convert_pixel_range = 2;
+  settings.convert_pixel_range = H264OUT_RANGE_LIMITED_TO_FULL;
   for (int i = 0; i < 6; ++i) {
     if (i == 3) session.update(settings);
     session.put(black);
@@ -276,7 +276,7 @@ TEST(HeaderTrace, UserDataComesBackIntact) {
   }
 }
 
-// Whether the picture is hard or empty.
+// The size must not depend on how much there is to code.
 TEST(StreamSizes, CameraFormatsHaveOneSize) {
   const std::pair<int, std::string> kFormats[] = {{H264OUT_TYPE_P2_INTRA_50, " 1440x1080 1"},
                                                   {H264OUT_TYPE_P2_INTRA_100, " 1920x1080 1"}};

@@ -37,7 +37,7 @@ std::vector<ParsedPicture> parse(const std::string& clip, const std::string& opt
 
 using Kind = bool (*)(const ParsedMb&);
 
-// Of the macroblocks in pictures of one type.
+// The share of macroblocks of a kind in pictures of one type.
 double share(const std::vector<ParsedPicture>& pictures, SliceType type, Kind kind) {
   double found = 0, all = 0;
   for (const ParsedPicture& picture : pictures) {
@@ -86,7 +86,8 @@ template <int kRef>
 bool has_reference(const ParsedMb& mb) {
   return std::count(mb.ref_idx[0], mb.ref_idx[0] + 4, kRef) != 0;
 }
-// Where no difference has a fraction, no vector has.
+// Whether a vector of the macroblock is not a multiple of kUnit. Its difference shows that: predictors are
+// multiples if all vectors are.
 template <int kUnit>
 bool is_finer_than(const ParsedMb& mb) {
   return mb.mvd[0][0][0] % kUnit != 0 || mb.mvd[0][0][1] % kUnit != 0;
@@ -351,7 +352,7 @@ TEST(Macroblocks, AreAllSkippedWhenTheBufferStarves) {
                    kTwoB + structure)) {
       if (!std::all_of(picture.mbs.begin(), picture.mbs.end(), is_skipped)) continue;
       skipped.insert(picture.type);
-      EXPECT_LT(picture.bytes, 40u);  // also with a table of weights
+      EXPECT_LT(picture.bytes, 40u);  // that is enough for a table of weights, too
     }
     EXPECT_EQ(skipped, (std::set{kSliceP, kSliceB})) << structure;
   }
@@ -361,7 +362,7 @@ TEST(Macroblocks, AreAllSkippedWhenTheBufferStarves) {
 TEST(IntraRefresh, TravelsOverThePicture) {
   const struct {
     std::string clip, options;
-    int height, period;  // of the band in rows, and after how many it comes again
+    int height, period;  // the rows of the band, and how many rows further it comes again
     int step;
     int fields = 1;  // that share a band
   } kCases[] = {

@@ -14,7 +14,7 @@ struct Schedule {
   double removal = 0;
 };
 
-// C.1.1 and C.1.2
+// Computes when access units arrive and leave the buffer (C.1.1 and C.1.2).
 std::vector<Schedule> schedule(const std::vector<AccessUnit>& units) {
   std::vector<Schedule> times;
   double period = 0, delay = 0, offset = 0;  // of the current buffering period
@@ -106,7 +106,8 @@ BufferRun run_buffer(const std::vector<AccessUnit>& units) {
   return run;
 }
 
-// Where there are parameters for both kinds of conformance, those for all NAL units come first.
+// If a stream has parameters for both kinds of conformance, the first ones count, which are those for all NAL
+// units.
 std::vector<AccessUnit> read_access_units(const std::vector<TracedUnit>& traced_units) {
   std::vector<AccessUnit> units;
   AccessUnit unit;  // with the buffer of the last sequence parameter set

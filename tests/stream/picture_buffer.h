@@ -20,7 +20,7 @@ struct AccessUnit {
   double clock_tick = 0;  // seconds
 };
 
-// In coding order. Without buffer parameters in the stream their bit rate is 0.
+// Returns the access units in coding order. If the stream has no buffer parameters, their bit rate is 0.
 std::vector<AccessUnit> read_access_units(const std::vector<TracedUnit>& traced_units);
 
 struct BufferRun {

@@ -9,7 +9,7 @@
 #include <sstream>
 
 #include "stream/clips.h"
-#include "stream/frame_buffers.h"
+#include "stream/decoded_picture_buffer.h"
 
 namespace {
 
@@ -118,7 +118,7 @@ TEST(FrameBuffers, HoldFieldsUntilBothAreShown) {
   EXPECT_EQ(frames_held(fields), 2);
 }
 
-// At the settings where more frames wait than there are references.
+// With these settings, more frames wait than there are references.
 TEST(FrameBuffers, AreAnnounced) {
   const std::string pyramid =
       " --set b_slice_reference=1 --set b_slice_pyramid=1 --set num_reference_frames=4";
@@ -191,7 +191,7 @@ struct Named {
 struct Type : Named {
   int number;
   std::string size;
-  size_t pictures;  // of 25 frames: fields count each
+  size_t pictures;  // the number for 25 frames; each field counts as one
 };
 
 class TypeDefaults : public testing::TestWithParam<Type> {};
@@ -211,8 +211,8 @@ INSTANTIATE_TEST_SUITE_P(Buffer, TypeDefaults,
                                          Type{"HdDvdAndBluRay", 64, "720x576", 50}),
                          [](const auto& info) { return info.param.name; });
 
-// What the host is told is what a decoder has. It counts time, not bits, so a variable rate may have paused
-// meanwhile; and it does not know that the stream ends.
+// Checks that the fullness which the host is told is that of a decoder's buffer. The encoder counts time, not
+// bits, so a variable rate may have paused meanwhile; and it does not know that the stream ends.
 void expect_true_fullness(const CodedStream& coded, const std::vector<double>& fullness) {
   ASSERT_EQ(coded.fullness.size(), fullness.size());
   constexpr double kRounding = 8;
@@ -251,8 +251,7 @@ TEST_P(AverageRate, IsKeptWithTheBuffer) {
   EXPECT_LE(percent, 100 + run.above);
 }
 
-// A buffer for one second. The host counts what is free in it: a tenth at first, and whatever it is at the
-// end.
+// A buffer for one second. The host gives its free part: a tenth at first, and any at the end.
 const std::string kConstant =
     "--set bit_rate_mode=0 --set bit_rate_buffer_size=256000 --set vbv_buffer_fullness=25600"
     " --set vbv_buffer_fullness_trg=256000 ";

@@ -1,4 +1,4 @@
-// What becomes of frames, read from the headers of whole streams: types, order, weights, quantisers, sizes.
+// Tests what frames become, from the headers of whole streams: types, order, weights, quantisers and sizes.
 #include <algorithm>
 #include <numeric>
 #include <vector>
@@ -16,7 +16,7 @@ struct Stream {
   std::string bytes, statistics;
   std::vector<TracedUnit> pictures;  // in coding order, of one slice each
 
-  // From the slice header, else from what comes before it.
+  // The values of an element for each picture, from the slice header, or else from what comes before it.
   std::vector<int> each(const std::string& element) const {
     std::vector<int> values;
     for (const TracedUnit& picture : pictures)
@@ -36,7 +36,7 @@ struct Stream {
   }
 };
 
-// With two passes the second one is read.
+// Codes scenes and reads the stream, which is that of the second pass if there are two.
 Stream code(const std::vector<std::string>& scenes, const std::string& options, bool two_passes = false) {
   const std::string encode = " && timeout 300 " H264ENC " " + options + " clip.y4m stream.264";
   const std::string command =
@@ -121,7 +121,7 @@ TEST(Weights, AreThoseOfTheDecoder) {
                           weights));
 }
 
-// Its mean brightness changes, too, and now and then like that of a fade.
+// In a pan the mean brightness changes, too, and now and then as it does in a fade.
 TEST(Weights, StayOutOfAPan) {
   EXPECT_LE(code({"motion 60"}, "--qp 28").count("luma_weight_l0_flag[0]"), 3);
 }

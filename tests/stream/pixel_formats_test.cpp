@@ -1,4 +1,5 @@
-// Frames in every pixel format, through the exported functions and an independent decoder, and previews.
+// Codes frames in every pixel format through the exported functions, checks them with an independent decoder,
+// and tests previews.
 #include <h264out/h264out.h>
 
 #include <algorithm>
@@ -43,7 +44,7 @@ class Session {
     EXPECT_EQ(h264OutVideoInit(encoder_.get(), &stream_, 0, nullptr), H264OUT_OK);
   }
 
-  // Plane by plane. `option` is that of the preview.
+  // Gives a picture plane by plane. `option` is that of the preview.
   void put(Picture& picture, uint32_t option = 0, PreviewFrame* preview = nullptr) {
     void* const record = preview;
     FrameDescriptor frame{};
@@ -54,7 +55,7 @@ class Session {
         << picture.format().name;
   }
 
-  // The planes one behind the other, at an odd address.
+  // Gives a picture as one buffer with its planes one after the other, at an odd address.
   void put_in_one_piece(Picture& picture) {
     std::vector<uint8_t> piece(1);
     for (int i = 0; i < picture.plane_count(); ++i)

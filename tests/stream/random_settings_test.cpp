@@ -1,6 +1,6 @@
-// A search for what nobody thought of: random settings, mended by the encoder's own check, on a few frames.
-// The draws are numbered, and each is the same in every run. A longer run names its first draw and their
-// count in the environment:  FIRST_DRAW=1000 DRAWS=20000 ctest --test-dir build/test -j8 -V -R RandomSettings
+// Searches for rare faults: random settings, mended by the encoder's own check, on a few frames. The draws
+// are numbered, and each is the same in every run. A longer run names its first draw and their count in the
+// environment:  FIRST_DRAW=1000 DRAWS=20000 ctest --test-dir build/test -j8 -V -R RandomSettings
 #include <h264out/h264out.h>
 
 #include <algorithm>
@@ -72,7 +72,8 @@ const std::set<std::string> kFixedFields = {"width",      "height",     "frame_r
                                             "time_scale", "video_type", "stream_type", "sar_width",
                                             "sar_height", "pic_ar_x",   "pic_ar_y"};
 
-// Those that meet in a macroblock. In some draws many of them change at once.
+// Whether a field belongs to the tools that macroblocks are coded with. In some draws many of them change at
+// once.
 bool is_coding_tool(const std::string& name) {
   static constexpr const char* kParts[] = {"enable_",       "air_",     "fast_",   "search",    "ref",
                                            "subpel",        "weighted", "deblock", "entropy",   "hadamard",
@@ -132,7 +133,7 @@ std::string draw_clip(Random& random, const EncoderSettings& input, const Encode
          std::to_string(input.time_scale) + ":" + std::to_string(input.num_units_in_tick);
 }
 
-// What the check can't mend, or refuses to, is drawn again.
+// Draws settings, and draws again if the check can't mend them or refuses to.
 EncoderSettings draw_settings(Random& random, const EncoderSettings& start) {
   for (int i = 0; i < 100; ++i) {
     EncoderSettings settings = start;
@@ -143,7 +144,7 @@ EncoderSettings draw_settings(Random& random, const EncoderSettings& start) {
   throw std::runtime_error("the encoder refuses all settings");
 }
 
-// What the decoder lets pass: values out of their range, and macroblocks larger than A.3.1 allows.
+// Checks what the decoder doesn't: the ranges of values, and the largest size of macroblocks (A.3.1).
 testing::AssertionResult keeps_limits(const std::string& stream) {
   try {
     for (const h264out::test::ParsedPicture& picture : h264out::test::parse_stream(stream))

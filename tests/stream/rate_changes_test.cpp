@@ -1,4 +1,4 @@
-// A decoder's buffer across a change of the rate while the session runs.
+// Tests that a decoder's buffer is kept when the rate changes while the session runs.
 #include <ostream>
 
 #include "api/watched_session.h"
@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kGop = 20, kChange = 3 * kGop, kFrames = 14 * kGop;
 
-// In units of 1024 bits, which a stream can announce exactly.
+// Rates and buffer size are in units of 1024 bits, which a stream can announce exactly.
 struct Rate {
   int32_t mode, average, highest, buffer;
 };
@@ -28,7 +28,7 @@ EncoderSettings settings_for(const Rate& rate, int32_t parallel_pictures) {
   s.vbv_buffer_units = H264OUT_BUFFER_PERCENT;
   s.bit_rate_buffer_size = 1024 / 8 * rate.buffer;
   s.hrd_maintain = 1;
-  s.live_mode = 0;  // which has no buffering periods
+  s.live_mode = 0;  // live streams have no buffering periods
   s.idr_interval = kGop;
   s.idr_frequency = 1;
   s.vcsd_mode = s.adaptive_b_frames = 0;
@@ -37,7 +37,8 @@ EncoderSettings settings_for(const Rate& rate, int32_t parallel_pictures) {
   return s;
 }
 
-// Stretches of `stretch` frames: still ones, which let the buffer fill, and new ones, which empty it.
+// Codes still frames, which let the buffer fill, and changing ones, which empty it, in turns of `stretch`
+// frames.
 std::vector<AccessUnit> code(const Rate& before, const Rate& after, int32_t parallel_pictures, int stretch) {
   WatchedSession session(settings_for(before, parallel_pictures));
   for (int i = 0; i < kFrames; ++i) {

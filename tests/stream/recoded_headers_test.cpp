@@ -1,4 +1,4 @@
-// The headers of streams that are coded again.
+// Tests the headers of streams that are coded again.
 #include <gtest/gtest.h>
 
 #include "stream/clips.h"
@@ -36,7 +36,8 @@ TEST(RecodedHeaders, DescribeTheNewStream) {
   EXPECT_GT(idr_pictures, 1u);
 }
 
-// Two joined streams of one picture, which both count their IDR pictures from the same number.
+// Two streams of one picture are joined. Both give their IDR picture the same idr_pic_id, which is not
+// allowed in one stream.
 TEST(RecodedHeaders, FitTheEntropyCoderAndTheIdrPictureBefore) {
   const std::string one = encode_clip("motion 64x64 1", "--type 0");
   for (const int cabac : {0, 1}) {

@@ -1,4 +1,4 @@
-// Coded streams that are coded again, as a whole.
+// Tests whole streams that are coded again.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -53,7 +53,8 @@ TEST_P(RecodedStreams, KeepTheirPicturesOrCloseTheLoop) {
 INSTANTIATE_TEST_SUITE_P(All, RecodedStreams, testing::ValuesIn(kStreamKinds),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// What stays of a macroblock whatever the rate. A direct one can become a skipped one.
+// Whether a macroblock is predicted as before, which doesn't depend on the rate. A direct one can become a
+// skipped one.
 bool same_prediction(const ParsedMb& a, const ParsedMb& b) {
   const bool derived[2] = {a.skip || a.kind == ParsedMb::kDirect, b.skip || b.kind == ParsedMb::kDirect};
   if (derived[0] || derived[1]) return derived[0] && derived[1];

@@ -1,4 +1,4 @@
-// What must not change a stream, and what must.
+// Tests what must not change a stream, and what must.
 #include <gtest/gtest.h>
 
 #include "stream/clips.h"
@@ -23,7 +23,7 @@ TEST(SameStream, OnEveryProcessorLevelAndWithAnyThreads) {
   }
 }
 
-// Sizes of the last picture, so that headers don't count.
+// The sizes of the last picture are compared, so that headers don't count.
 TEST(OtherStream, WithEachToolThatHeadersDontShow) {
   const std::pair<std::string, std::string> kCases[] = {
       {"--set quant_mode=0", "--set quant_mode=2"},

@@ -1,4 +1,4 @@
-// Every two coding tools meet in a stream.
+// Tests streams in which every two coding tools meet.
 #include <sstream>
 
 #include "stream/closed_loop.h"
@@ -17,7 +17,7 @@ void PrintTo(const Tool& tool, std::ostream* out) {
   *out << tool.name;
 }
 
-// Weights that grow from corner to corner.
+// A scaling list whose weights grow from corner to corner.
 std::string scaling_list(int size, int step) {
   std::string list = "8";
   for (int i = 1; i < size * size; ++i) list += "," + std::to_string(8 + (i % size + i / size) * step);
@@ -42,7 +42,7 @@ std::string deep(int bits) {
 
 const std::string k422 = "--set profile_id=5 --set chroma_format=3";
 
-// One tool of each group goes into a stream.
+// Each stream uses one tool of each group.
 const std::vector<std::vector<Tool>> kTools = {
     {{.name = "motion", .clip = "motion 176x144 18 "},
      {.name = "fields", .clip = "fields 112x96 18 "},

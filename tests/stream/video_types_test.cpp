@@ -16,7 +16,7 @@ namespace {
 
 using Header = TracedElements;
 
-// One for each record.
+// The sequence parameter sets for these settings, one for each record.
 std::vector<Header> sequence_parameter_sets(std::vector<EncoderSettings> records) {
   std::string all;
   for (EncoderSettings& record : records) {
@@ -48,7 +48,7 @@ void expect_format(const Header& sps, const EncoderSettings& s) {
       (s.height + crop_rows - 1) / crop_rows * crop_rows);
 }
 
-// The host leaves the parts of the VUI to the encoder, or has chosen this one.
+// Whether this part of the VUI is written: the host leaves the choice to the encoder, or has chosen it.
 bool wants(const EncoderSettings& s, uint32_t part) {
   return (s.vui_presentation & H264OUT_VUI_CUSTOM) == 0 || (s.vui_presentation & part) != 0;
 }

@@ -23,7 +23,8 @@ class WorkFolder {
   WorkFolder(const WorkFolder&) = delete;
   WorkFolder& operator=(const WorkFolder&) = delete;
 
-  // Runs a command inside the folder. False: it has failed; `output` holds what it has said in both cases.
+  // Runs a command inside the folder. Returns false if it has failed. In both cases `output` gets what it has
+  // printed.
   bool run(const std::string& command, std::string& output) const {
     const std::string shell =
         "cd '" + path_.string() + "' && { " + command + " ; } >output.txt 2>&1 </dev/null";

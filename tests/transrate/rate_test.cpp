@@ -18,8 +18,8 @@ int64_t bytes_of(int frame) {
   return static_cast<int64_t>(kSizes[type_of(frame)] * (0.9 + 0.2 * std::sin(frame)));
 }
 
-// The rate of the output, as a part of what is wanted. Pictures take their budget, but modes and vectors keep
-// their bits, and no picture grows.
+// Simulates a stream and returns the rate of the output, divided by the wanted one. Pictures take their
+// budget, but modes and vectors keep their bits, and no picture grows.
 double reached_part(double wanted_share, bool fields) {
   double input = 0, output = 0;
   for (int frame = 0; frame < kFrames; ++frame) input += static_cast<double>(bytes_of(frame));

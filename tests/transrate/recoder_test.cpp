@@ -1,4 +1,4 @@
-// What is taken and what is refused, and the headers of the new stream.
+// Tests which streams are taken and which are refused, and the headers of the new stream.
 #include "transrate/recoder.h"
 
 #include <gtest/gtest.h>
@@ -23,7 +23,7 @@ struct Headers {
   int slice_type = 2;
 };
 
-// Parameter sets and the header of a slice, which is all that has to be looked at.
+// Gives a recoder the parameter sets and the header of a slice, which are enough to refuse a stream.
 const char* complaint_about(const Headers& h) {
   auto* const memory = std::pmr::get_default_resource();
   BitWriter scratch(memory), sps(memory), pps(memory), slice(memory), payload(memory);
@@ -75,8 +75,8 @@ TEST(Recoder, NamesWhatItCantCode) {
        [](Headers& h) { h.pic.redundant_pic_cnt_present_flag = true, h.redundant_pic_cnt = 1; }},
       {"SP and SI", [](Headers& h) { h.slice_type = 3; }},
       {"SP and SI", [](Headers& h) { h.slice_type = 4; }},
-      {"without chroma", [](Headers& h) { h.seq.chroma_format_idc = 0; }},
-      {"4:4:4", [](Headers& h) { h.seq.chroma_format_idc = 3; }},
+      {"without chroma", [](Headers& h) { h.seq.chroma_format_idc = kChroma400; }},
+      {"4:4:4", [](Headers& h) { h.seq.chroma_format_idc = kChroma444; }},
       {"lossless", [](Headers& h) { h.seq.qpprime_y_zero_transform_bypass_flag = true; }},
       {"10 bits", [](Headers& h) { h.seq.bit_depth_chroma_minus8 = 4; }},
       {"larger than any level", [](Headers& h) { h.seq.pic_width_in_mbs_minus1 = 600; }},

@@ -29,7 +29,7 @@ struct [[gnu::packed, gnu::may_alias]] Stored {
   T value;
 };
 
-// Comparisons in this order make `high` of what is not a number.
+// Limits a value. The order of the comparisons turns what is not a number into `high`.
 template <typename T>
 inline T bound(T value, T low, T high) {
   const T lowered = value < high ? value : high;

@@ -1,6 +1,6 @@
 #pragma once
 
-// A row from one layout to another, block by block.
+// Converts a row from one layout to another, block by block.
 
 #include <cstring>
 
@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kMostBytesPerPixel = 16;
 
-// The begun block at the end of a run, with zeros behind what exists.
+// A copy of the incomplete block at the end of a run, filled up with zeros.
 struct PaddedRows {
   alignas(64) uint8_t bytes[3][kBlock * kMostBytesPerPixel];
   uint8_t* rows[3] = {bytes[0], bytes[1], bytes[2]};
@@ -30,7 +30,7 @@ class RowConverter {
         target_(codec_of(conversion.to, conversion.chroma)),
         to_(to),
         from_(from) {
-    // What a layout doesn't have: no transparency, no colour.
+    // Components that the source doesn't have stay as they are here: opaque alpha and neutral chroma.
     for (int i = 0; i < kBlock; i++) {
       block_.codes[3][i] = 0xFFFF;
       block_.codes[1][i] = block_.codes[2][i] = static_cast<uint16_t>(conversion.numbers.centre);

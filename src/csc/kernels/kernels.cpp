@@ -2,7 +2,7 @@
 
 namespace h264out {
 
-// The tables of kernels_level.cpp, which is compiled once per level.
+// The tables of kernels_level.cpp, which is compiled once for each processor level.
 #define H264OUT_DECLARE(level)         \
   namespace level {                    \
   extern const CscKernels kCscKernels; \

@@ -15,7 +15,8 @@ struct Codec {
   void (*store)(const Block& block, uint8_t* const rows[3]);
 };
 
-// One component per plane. kLuma and kChroma are pixels per sample; 0: there is no such plane.
+// A layout with one component per plane. kLuma and kChroma are pixels per sample, or 0 if there is no such
+// plane.
 template <typename Sample, int kLuma, int kChroma>
 struct Planar {
   static constexpr int kFirst = kLuma == 0 ? 1 : 0;
@@ -72,16 +73,16 @@ constexpr int component_of(char letter) {
 
 struct Field {
   int component = -1;
-  int sample = 0;   // of its component in the group
-  int samples = 0;  // of its component in a group
+  int sample = 0;   // which one of its component in the group
+  int samples = 0;  // how many its component has in a group
   int word = 0;
   int bit = 0;
   int width = 0;
   int lift = 0;  // fields of 5 and 6 bits hold the upper bits of 8
 };
 
-// Groups of fields in words of one size. One width is for all fields; a field that doesn't fit its word
-// begins the next.
+// A layout of groups of fields, in words of one size. A single width holds for all fields. A field that
+// doesn't fit in its word begins the next one.
 template <typename Word, bool kBigEndian, Letters kLetters, int... kWidths>
 struct Packed {
   static constexpr int kFields = kLetters.kCount;
@@ -116,7 +117,7 @@ struct Packed {
     return table;
   }();
 
-  // A group without luma holds one sample of chroma, and those are the pixels then.
+  // Groups without luma hold one sample of chroma, which counts as a pixel.
   static constexpr int kPixels = [] {
     for (const Field& field : kTable.fields) {
       if (field.component == 0) return field.samples;
@@ -297,7 +298,7 @@ constexpr Codec planar_codec(int luma, int chroma) {
   return chroma == 1 ? kCodec<Planar<Sample, 1, 1>> : kCodec<Planar<Sample, 1, 2>>;
 }
 
-// `chroma` leaves luma out, as between semi-planar layouts and their planar twins.
+// With `chroma` luma is left out, as between semi-planar layouts and their planar twins.
 inline Codec codec_of(CscFormat format, bool chroma) {
   using enum CscFormat;
   if (format == k411P) return kCodec<Planar<uint8_t, 1, 4>>;

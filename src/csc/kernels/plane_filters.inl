@@ -51,7 +51,7 @@ class Rounder {
   Sum high_;
 };
 
-// Sums and products wrap.
+// Sums and products are unsigned, since they may overflow on the way to a result that fits.
 inline uint32_t product(uint32_t sample, int16_t tap) {
   return sample * static_cast<uint32_t>(tap);
 }
@@ -72,7 +72,7 @@ void filter_columns(const FilterCycle& cycle, int32_t phase, uint8_t* to, const 
   }
 }
 
-// ---- Along a row, whose source lies in a buffer with room for the taps on both sides
+// ---- Filters along a row. The source lies in a buffer with room for the taps on both sides.
 
 constexpr int32_t kFilterBlock = 64;
 
@@ -122,9 +122,10 @@ void filter_row(const RowFilter& filter, uint8_t* to, int32_t to_width, const ui
   filter_block(filter, to_width - rest, rest, to, padded);
 }
 
-// ---- Sample by sample
+// ---- Kernels that change each sample by itself, or by its neighbours
 
-// From bytes to bytes, products fit 16 bits.
+// Changes range and depth of a row. Where both samples are bytes, words of 16 bits are enough for the
+// products.
 template <typename From, typename To>
 void change_range(const RangeChange& change, uint8_t* to, const uint8_t* from, int32_t width) {
   using Word = std::conditional_t<sizeof(From) + sizeof(To) == 2, uint16_t, uint32_t>;

@@ -21,7 +21,7 @@ inline void each_pixel(F f) {
   for (int i = 0; i < kBlock; i++) f(i);
 }
 
-// The same for all three components.
+// Calls f(component, pixel) for all three components.
 template <typename F>
 inline void each_sample(F f) {
   for (int component = 0; component < 3; component++) {
@@ -40,7 +40,7 @@ class Factor<int16_t> {
  public:
   Factor(const FixedFactor& number)
       : factor_(static_cast<int16_t>(number.factor)), lift_(static_cast<int16_t>(1 << number.lift)) {}
-  // A multiplication lifts too: there are no vectors for shifts of 16-bit words by a variable.
+  // The lift is a multiplication, too: vectors of 16-bit words cannot be shifted by a variable.
   int16_t operator*(int16_t value) const {
     return static_cast<int16_t>(static_cast<int16_t>(value * lift_) * factor_ >> 16);
   }
@@ -50,8 +50,8 @@ class Factor<int16_t> {
   int16_t lift_;
 };
 
-// The same for values of 16 bits and a sign, without products of 64 bits, for which vectors have half the
-// room. The two halves of the factor are multiplied apart, the lower one by half the value.
+// This one is for values of 16 bits and a sign. Products of 64 bits would halve the number of values in a
+// vector, so the two halves of the factor are multiplied separately, the lower one by half the value.
 template <>
 class Factor<int32_t> {
  public:
@@ -61,14 +61,14 @@ class Factor<int32_t> {
     const int32_t odd = -(value & 1) & (lower_ >> 1);
     return (times(value, upper_) + ((times(value >> 1, lower_) + odd) >> 15)) >> shift_;
   }
-  // Without a sign the lower product fits as it is.
+  // A code has no sign, so its product with the lower half fits as it is.
   int32_t operator*(uint16_t code) const {
     const auto lower = static_cast<uint16_t>(uint32_t{code} * lower_ >> 16);
     return (times(code, upper_) + lower) >> shift_;
   }
 
  private:
-  // Wraps, which only colour standards that cannot be make it do.
+  // Overflows only for impossible colour standards, and wraps then.
   static int32_t times(int32_t a, int32_t b) {
     return static_cast<int32_t>(static_cast<uint32_t>(a) * static_cast<uint32_t>(b));
   }
@@ -92,7 +92,7 @@ void rgb_to_ycc(Block& block, const ConversionNumbers& numbers) {
   const int32_t luma_shift = to_ycc.luma_shift & 31, chroma_shift = to_ycc.chroma_shift & 31;
   const int32_t centre = numbers.centre;
   const int32_t low = numbers.ycc_low, luma_high = numbers.luma_high, chroma_high = numbers.chroma_high;
-  // One loop for all would need more registers than there are.
+  // A single loop for all components would need more registers than the processor has.
   Word luma[kBlock];
   each_pixel([&](int i) {
     const Word sum = red * block.codes[0][i] + green * block.codes[1][i] + blue * block.codes[2][i];
@@ -126,7 +126,7 @@ void ycc_to_rgb(Block& block, const ConversionNumbers& numbers) {
   });
 }
 
-// From one colour standard to another, about the centre of chroma; RGB has none.
+// Changes the colour standard. Chroma is taken from its centre, which is 0 for RGB.
 template <typename Word>
 void change_standard(Block& block, const ConversionNumbers& numbers) {
   const int32_t centre = numbers.centre;
@@ -300,7 +300,7 @@ template <bool kTail>
 inline int32_t to_chroma_code(float value, const ConversionNumbers& numbers) {
   const int32_t centre = numbers.centre, low = numbers.ycc_low, high = numbers.chroma_high;
   if constexpr (!kTail) return to_code<false>(value, low - centre, high - centre) + centre;
-  // Deep chroma is centred in single precision.
+  // Deep chroma is centred in single precision, 8-bit chroma in double precision.
   const double raised =
       centre > 128 ? double{value + static_cast<float>(centre)} + 0.5 : value + (centre + 0.5);
   return static_cast<int32_t>(bound<double>(raised, low, high));

@@ -12,7 +12,7 @@ namespace {
 
 constexpr Ratio kSquare = {1, 1};
 
-// Formats
+// --- Formats
 
 constexpr Format kClass50[] = {
     {1440, 1080, kProgressive, {2398, 2397, 2997, 2500}, {4, 3}, 40},
@@ -73,7 +73,7 @@ constexpr Format kXavc4096[] = {
 constexpr Format kXavc4K300[] = {kXavc3840[0], kXavc3840[1], kXavc4096[0], kXavc4096[1]};
 constexpr Format kXavc4K480[] = {kXavc4096[0], kXavc4096[1], kXavc3840[0], kXavc3840[1]};
 
-// Scaling lists of these formats
+// --- Scaling lists
 
 using List4x4 = uint8_t[16];
 using List8x8 = uint8_t[64];
@@ -144,7 +144,7 @@ void check_scaling_lists(PresetRun& run) {
   check("intra_y_8x8_scaling_list", s.intra_y_8x8_scaling_list, luma_list(run));
 }
 
-// Fields
+// --- Fields
 
 constexpr Prescribed kValues[] = {{fields::use_deblocking_filter, 0},
                                   {fields::log2_max_poc, 4},
@@ -200,7 +200,7 @@ void set_common_intra_defaults(PresetRun& run) {
   s.slice_arg = video_type_intra_slices(run.preset.video_type);
   s.entropy_coding_mode = is_class_50(run) ? 1 : 0;
   s.video_full_range = has(run, kTypeLimitedRange) ? 0 : 1;
-  s.convert_pixel_range = has(run, kTypeLimitedRange) ? kRangeByFormat : kKeepFull;
+  s.convert_pixel_range = has(run, kTypeLimitedRange) ? H264OUT_RANGE_BY_FORMAT : H264OUT_RANGE_KEEP_FULL;
   s.vui_presentation = H264OUT_VUI_CUSTOM | H264OUT_VUI_ASPECT_RATIO | H264OUT_VUI_VIDEO_SIGNAL |
                        H264OUT_VUI_COLOUR | H264OUT_VUI_TIMING;
 }
@@ -232,13 +232,14 @@ void check_common_intra(PresetRun& run) {
   EncoderSettings& s = run.s;
   s.bit_rate_mode = H264OUT_RATE_INTRA;
   const bool converts = has(run, kTypeP2Intra) || run.preset.video_type == H264OUT_TYPE_AVC_INTRA_HD;
-  if (converts && s.convert_pixel_range != kLimitedToFull) s.convert_pixel_range = kKeepFull;
+  if (converts && s.convert_pixel_range != H264OUT_RANGE_LIMITED_TO_FULL)
+    s.convert_pixel_range = H264OUT_RANGE_KEEP_FULL;
   require(run, format_required(run));
   require(run, kRequired);
   require_intra_mode(run);
 }
 
-// All but the XAVC formats below
+// --- All formats but the XAVC ones below
 
 Verdict check_intra_picture(PresetRun& run, PictureFormat& picture) {
   const bool fast = run.preset.video_type == H264OUT_TYPE_XAVC_INTRA_HD_100 && picture.width == 1280 &&
@@ -259,7 +260,8 @@ void set_intra_defaults(PresetRun& run) {
   if (has(run, kTypeXavcIntraCbg)) s.adaptive_quant_strength[2] = 70;
   if (has(run, kTypeIntra4x4)) {
     s.enable_intra_4x4 = 1;
-    // Bytes, where other types have bits: the rate control of these formats sets a limit of its own.
+    // This is a number of bytes, where other types have bits; the rate control of these formats sets a limit
+    // of its own.
     s.max_frame_size[0] =
         run.format->max_mbits * 1'000'000 / 8 / static_cast<int32_t>(rate_times_100(s.frame_rate)) * 100;
     return;
@@ -273,7 +275,7 @@ void check_intra(PresetRun& run) {
   require_format_level(run);
   require(run, fields::slice_arg, video_type_intra_slices(run.preset.video_type));
   if (has(run, kTypeRp2027Intra)) {
-    // Other depths are let pass, but these are what is coded.
+    // Other depths are tolerated, but 10 bits are coded.
     if (run.report.adjusts()) run.s.bit_depth_luma = run.s.bit_depth_chroma = 10;
     return;
   }
@@ -281,7 +283,7 @@ void check_intra(PresetRun& run) {
   const bool large = has(run, kTypeIntra4x4);
   if (!large && !has(run, kTypeXavcIntraCbg)) require(run, fields::enable_intra_big, 0);
   if (!has(run, kTypeXavcIntraCbg)) require(run, fields::enable_intra_4x4, large ? 1 : 0);
-  if (run.report.adjusts()) require_intra_mode(run);  // these may have been the only ones
+  if (run.report.adjusts()) require_intra_mode(run);  // the modes switched off may have been the only ones
   require(run, kRequiredTools);
   require(run, fields::entropy_coding_mode, is_class_50(run) ? 1 : 0);
   if (!large) check_scaling_lists(run);
@@ -289,7 +291,7 @@ void check_intra(PresetRun& run) {
 
 constexpr PresetFamily kIntra = {check_intra_picture, set_intra_defaults, set_intra_bit_rates, check_intra};
 
-// XAVC Intra in 4K, and in HD with pictures of varying size
+// --- XAVC Intra in 4K, and in HD with pictures of varying size
 
 Verdict check_xavc_picture(PresetRun& run, PictureFormat& picture) {
   if (!complete_rate(run, picture, 2500)) return Verdict::kInvalid;

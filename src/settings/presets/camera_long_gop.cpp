@@ -9,7 +9,8 @@
 namespace h264out {
 namespace {
 
-// About a second, in pictures that can be halved often: 24 of 25 frames.
+// Groups of pictures last about a second. At 25 frames a second and multiples of it they have 24 of every 25
+// frames, a number that can be halved more often.
 int32_t camera_gop_length(double frame_rate) {
   const int32_t frames = static_cast<int32_t>(frame_rate + 0.5);
   return frames % 25 == 0 ? frames / 25 * 24 : frames;
@@ -37,7 +38,7 @@ constexpr Format kXavcMxfFormats[] = {
     {1280, 720, kProgressive, {5000, 5994}, {1, 1}, 41, 50},
 };
 
-// Bit rates come in steps, each with its buffer. They are written as they are.
+// Bit rates come in steps, each with its buffer. The numbers are those that streams have, with their scales.
 struct RateStep {
   int32_t mbits;  // the step is for bit rates up to this
   int32_t bit_rate;
@@ -133,7 +134,8 @@ void set_xavc_bit_rates(PresetRun& run) {
   set_format_rate_step(run, kVbr);
 }
 
-// The slices of a frame, or half as many again; the fields of a frame share them.
+// A frame has the usual number of slices, or half as many again. Its fields share them: each has half as
+// many.
 void check_xavc_slices(PresetRun& run) {
   EncoderSettings& s = run.s;
   if (s.level_id < 41 || s.level_id > kHighestLevel) return;
@@ -159,7 +161,7 @@ void check_xavc_slices(PresetRun& run) {
   require_rule(run, false, fields::slice_arg, few, words.rule, words.note);
 }
 
-// Repairs also take the next higher step for a rate between two.
+// Where settings are repaired, a bit rate between two steps becomes the higher one.
 void check_xavc_bit_rate(PresetRun& run) {
   EncoderSettings& s = run.s;
   const auto steps = rate_steps(run.preset.video_type);

@@ -9,7 +9,7 @@
 namespace h264out {
 namespace {
 
-// Sizes are the largest ones.
+// Each entry has the largest size that frames of its shape may have.
 constexpr Format kPd320x180[] = {{320, 180, kProgressive, {2500, 2398, 2397, 2997}}};
 constexpr Format kPd320x240[] = {{320, 240, kProgressive, {2500, 2398, 2397, 2997}}};
 constexpr Format kPd416x240[] = {{416, 240, kProgressive, {2500, 2398, 2397, 2997}}};

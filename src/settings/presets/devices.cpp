@@ -6,7 +6,7 @@
 #include "settings/presets/rules.h"
 #include "settings/video_types.h"
 
-// Portable devices and players.
+// Video types for portable devices and players.
 namespace h264out {
 namespace {
 

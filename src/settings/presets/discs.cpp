@@ -6,7 +6,7 @@
 #include "settings/presets/rules.h"
 #include "settings/video_types.h"
 
-// Blu-ray and AVCHD.
+// Video types for discs: Blu-ray and AVCHD.
 namespace h264out {
 namespace {
 
@@ -56,7 +56,7 @@ bool complete_disc_structure(PresetRun& run, PictureFormat& picture) {
   const int32_t wanted = picture.structure;
   const bool interlaced = run.preset.usual.structure == H264OUT_INTERLACED;
   const char* const usual = interlaced ? "interlaced" : "progressive";
-  if (wanted != -1 && !run.report.adjusts()) {
+  if (wanted != kAnyStructure && !run.report.adjusts()) {
     run.report.failed(
         "Primary check restriction E%d(incorrect picture structure %d): picture structure can be only "
         "progressive or interlaced(for 720x576 and 720x480) for %s.",
@@ -64,7 +64,7 @@ bool complete_disc_structure(PresetRun& run, PictureFormat& picture) {
     return false;
   }
   picture.structure = run.preset.usual.structure;
-  if (wanted == -1) {
+  if (wanted == kAnyStructure) {
     run.report.informed("Picture structure was set to %s.", usual);
   } else {
     run.report.failed(

@@ -3,8 +3,8 @@
 #include "settings/presets/rules.h"
 #include "settings/video_types.h"
 
-// Profiles as such, and applications that need little more: any picture format goes, at the level that it
-// needs, and only the rules for all settings hold.
+// Video types that stand for a profile, and applications that need little more. They take any picture format,
+// at the level that it needs, and have no rules but those for all settings.
 namespace h264out {
 namespace {
 
@@ -35,7 +35,7 @@ Verdict check_any_picture(PresetRun& run, PictureFormat& picture) {
   if (wanted >= H264OUT_PROGRESSIVE && wanted <= H264OUT_MBAFF) return verdict;
   picture.structure = usual_structure(run, picture);
   const char* name = structure_name(picture.structure);
-  if (wanted == -1) {
+  if (wanted == kAnyStructure) {
     run.report.informed("Picture structure was set to %s.", name);
     return verdict;
   }
@@ -59,7 +59,7 @@ void set_one_seg_vui(PresetRun& run) {
   run.s.vui_presentation = H264OUT_VUI_CUSTOM | H264OUT_VUI_TIMING | H264OUT_VUI_NAL_HRD;
 }
 
-// A buffer for 130,000 ticks of 90 kHz.
+// The buffer holds what arrives in 130,000 ticks of 90 kHz.
 void set_one_seg_bit_rates(PresetRun& run) {
   const int64_t rate = run.preset.max_bit_rate;
   set_bit_rates(run.s, run.preset.rate_mode, run.preset.bit_rate, run.preset.max_bit_rate,

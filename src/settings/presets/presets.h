@@ -7,7 +7,7 @@
 // The video types of each family.
 namespace h264out {
 
-// Short names for their tables.
+// Short names for the tables of presets.
 inline constexpr int32_t kBaseline = H264OUT_PROFILE_BASELINE;
 inline constexpr int32_t kMain = H264OUT_PROFILE_MAIN;
 inline constexpr int32_t kHigh = H264OUT_PROFILE_HIGH;

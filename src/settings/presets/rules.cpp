@@ -33,7 +33,7 @@ Verdict complete_structure(PresetRun& run, PictureFormat& picture, const Structu
       (structure == H264OUT_MBAFF && structures.mbaff)) {
     return Verdict::kValid;
   }
-  if (structure == -1) {
+  if (structure == kAnyStructure) {
     structure = H264OUT_PROGRESSIVE;
     run.report.informed("Picture structure was set to progressive.");
     return Verdict::kValid;
@@ -118,7 +118,7 @@ void refuse_rate(PresetRun& run, const PictureFormat& picture) {
 
 Verdict match_format(PresetRun& run, PictureFormat& picture, Verdict so_far, const char* note,
                      const char* at) {
-  const Format* usual = nullptr;  // the first with the rate, better one with the structure, too
+  const Format* usual = nullptr;  // the first one that has the rate, or rate and structure, if there is one
   for (const Format& format : run.preset.formats) {
     if (!format.has_rate(picture.rate)) continue;
     const bool same_structure = format.structure == picture.structure;

@@ -11,7 +11,7 @@ namespace h264out {
 
 // Picture formats
 
-// A missing frame rate becomes the usual one. False: the rate is below 1 frame per second.
+// A missing frame rate becomes the usual one. Returns false if the rate is below 1 frame per second.
 bool complete_rate(PresetRun& run, PictureFormat& picture, int64_t usual);
 
 // The picture structures that a type admits. Anything else becomes progressive.
@@ -40,7 +40,7 @@ inline constexpr SizeLevel kAnyLevel = {kHighestLevel, "the highest level (Level
 
 Verdict check_size(PresetRun& run, PictureFormat& picture, const SizeLevel& level);
 
-// The same up to the highest level, but smaller sizes always become one macroblock.
+// Does the same up to the highest level, but smaller sizes always become one macroblock.
 Verdict check_size_or_enlarge(PresetRun& run, PictureFormat& picture);
 
 // Says that a type does not know a combination, and which it knows. Returns whether to take that. `at`
@@ -62,7 +62,7 @@ Verdict match_format(PresetRun& run, PictureFormat& picture, Verdict so_far, con
 void require(PresetRun& run, const Field& field, int32_t value);
 void require(PresetRun& run, std::span<const Prescribed> values);
 
-// The same, where the value depends on the picture format, which the message then names.
+// These do the same where the value depends on the picture format, which the message then names.
 void require_for_format(PresetRun& run, const Field& field, int32_t value);
 void require_format_level(PresetRun& run);
 void require_format_sar(PresetRun& run);

@@ -5,7 +5,7 @@
 #include "settings/presets/rules.h"
 #include "settings/video_types.h"
 
-// Streaming over the internet: DASH, Smooth Streaming and Silverlight, HLS, KTS.
+// Video types for streaming over the internet: DASH, Smooth Streaming and Silverlight, HLS, KTS.
 namespace h264out {
 namespace {
 

@@ -161,7 +161,7 @@ const std::map<std::string, Scene> kScenes = {
        if (chance < 0.4f) return t(p.x / 4 + 1000 * chance, p.y / 4 + static_cast<float>(p.plane) * 170);
        return motion(c, t, {p.x + (interlaced ? 6.0f * static_cast<float>(half) : 0), p.y, p.time, p.plane});
      }},
-    // From 17 to 24 in 8 bits.
+    // The scene "motion" with luma from 17 to 24 in 8 bits.
     {"dark",
      [](const Clip& c, const Texture& t, const Point& p) { return (17 + 7 * motion(c, t, p)) / 255; }},
     // One step of 10 bits every 16 columns, from 400 on.

@@ -34,7 +34,7 @@ void add_slice(const NalUnit& unit, const SeqParams& seq, const PicParams& pic,
   if (!parser.ok() || reader.more_data() || (first != 0 && pictures.empty()))
     throw std::runtime_error("cannot read the slice at byte " + std::to_string(unit.begin));
 
-  const size_t chroma_samples = seq.chroma_format_idc == 0 ? 0 : 64 << seq.chroma_format_idc;
+  const size_t chroma_samples = seq.chroma_format_idc == kChroma400 ? 0 : 64 << seq.chroma_format_idc;
   const size_t raw_bits = 256 * syntax.bit_depth_luma + chroma_samples * syntax.bit_depth_chroma;
   if (first == 0)
     pictures.push_back(

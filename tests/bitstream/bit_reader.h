@@ -32,7 +32,7 @@ class RbspReader {
     return code % 2 != 0 ? static_cast<int32_t>(code / 2 + 1) : -static_cast<int32_t>(code / 2);
   }
 
-  // more_rbsp_data()
+  // more_rbsp_data() of clause 7.2.
   bool more_data() const {
     size_t last = 8 * bytes_.size();
     while (last > 0 && (bytes_[(last - 1) / 8] >> (7 - (last - 1) % 8) & 1) == 0) --last;

@@ -288,7 +288,7 @@ TEST(Convert, GivesTheSameForAllThreadsAndLevels) {
   }
 }
 
-// Memory that ends where nothing may be read or written any more.
+// A plane at the end of its memory: the next page may be neither read nor written.
 class GuardedPlane {
  public:
   explicit GuardedPlane(size_t size) : size_(size) {
@@ -342,7 +342,8 @@ class GuardedFrame {
   std::list<GuardedPlane> planes;
 };
 
-// Frames in every code, whose last byte ends a page. The way back goes through another size.
+// Frames in every code, whose last byte ends a page, are converted and then converted back through another
+// size.
 TEST(Convert, TouchesNothingOutsideOfFrames) {
   const CscContextPtr context = csc_create(host_memory());
   for (const CscFourcc& code : csc_fourccs()) {
@@ -366,7 +367,7 @@ TEST(Convert, TouchesNothingOutsideOfFrames) {
   }
 }
 
-// Filters reach further than such pictures do.
+// These pictures are smaller than the reach of the filters.
 TEST(Convert, TakesTheSmallestFrames) {
   const CscContextPtr context = csc_create(host_memory());
   for (const CscFourcc& code : csc_fourccs()) {
@@ -416,7 +417,7 @@ TEST(Convert, RefusesWhatCannotBe) {
       [](auto& to, auto&, auto&) { to.flags = 0; },
       [](auto&, auto& from, auto&) { from.colour.matrix = 3, from.colour.kr = 1.5f; },
       [](auto&, auto& from, auto&) { from.sample_pos[1].vertical = 0.6f; },
-      [](auto&, auto&, auto& options) { options.ref_white_mode = 1; },
+      [](auto&, auto&, auto& options) { options.ref_white_mode = CSC_WHITE_UNKNOWN; },
       [](auto&, auto&, auto& options) { options.margin_left = 32; },
       [](auto&, auto&, auto& options) { options.margin_top = 1; },
   };
@@ -432,7 +433,7 @@ TEST(Convert, RefusesWhatCannotBe) {
             CscResult::kNoPlan);
 }
 
-// Rows of these layouts need whole groups, which 1.5 bytes per pixel are not.
+// Rows of some layouts consist of whole groups of pixels, so 1.5 bytes per pixel can be too few.
 TEST(Convert, WantsWholeGroupsInLines) {
   const Frame source(CscFormat::kI420, 852, 16);
   std::vector<uint8_t> memory(16 * 1284 + 1, 0xA5);
@@ -535,13 +536,13 @@ TEST(Convert, DecodesCinemaColours) {
   EXPECT_EQ(converted(CscFormat::kI420, CscFormat::kXYZ12, {0x2F, 0x0F, 0x7B, 0x0F, 0xFF, 0x0F}, false),
             white);
   EXPECT_EQ(converted(CscFormat::kI420, CscFormat::kXYZ8, {242, 247, 255}, false), white);
-  // Planes of fewer bits than the picture.
+  // These planes have fewer bits than the picture.
   EXPECT_EQ(converted(CscFormat::kX010, CscFormat::kPXY8, {247}, false)[0], 937);
   const Codes dark = converted(CscFormat::kI420, CscFormat::kXYZ8, {100}, true);
   const Codes gamma =
       converted(CscFormat::kI420, CscFormat::kXYZ8, {100}, true, {.threads = 1, .gamma22 = true});
   const Codes bright = converted(CscFormat::kI420, CscFormat::kXYZ8, {100}, true,
-                                 {.threads = 1, .ref_white_mode = 2, .ref_white = 24});
+                                 {.threads = 1, .ref_white_mode = CSC_WHITE_OWN, .ref_white = 24});
   EXPECT_NE(gamma, dark);
   EXPECT_GT(bright[0], dark[0] + 10);
 }
@@ -595,7 +596,7 @@ TEST(Convert, MovesRows) {
 TEST(Convert, ResizesWithTheFilterAskedFor) {
   const Spot source;
   constexpr int kPeaks[] = {195, 195, 176, 125, 143, 115};  // of the curves, a tenth of a sample off
-  for (int32_t filter = 0; filter <= 5; filter++) {
+  for (int32_t filter = CSC_FILTER_CUBIC; filter <= CSC_FILTER_WIDE_GAUSSIAN; filter++) {
     Frame result(CscFormat::kI420, 40, 40, true);
     ASSERT_EQ(convert(result, source, {.filter = filter}), CscResult::kOk);
     EXPECT_NEAR(result.at(0, 18, 13), kPeaks[filter], 5) << filter;
@@ -629,7 +630,7 @@ TEST(Convert, LeavesMargins) {
   }
 }
 
-// A memory that counts what it gives.
+// A memory resource that counts what it gives.
 class CountingMemory final : public std::pmr::memory_resource {
  public:
   int count() const { return count_; }

@@ -22,7 +22,7 @@ namespace fields {
 #define H264OUT_FIELD(number, name, ...) inline constexpr FieldOf name{&EncoderSettings::name, #name, number};
 #define H264OUT_FIELD_LIST H264OUT_FIELD
 #define H264OUT_FIELD_CHECK H264OUT_FIELD
-#include "settings/fields.def"
+#include "settings/host_fields.def"
 }  // namespace fields
 
 }  // namespace h264out

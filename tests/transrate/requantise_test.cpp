@@ -12,8 +12,8 @@
 namespace h264out {
 namespace {
 
-// A decoder's first coefficient of a block is four times that of the forward transform. So what levels make
-// of the blocks must give the same levels again.
+// The first coefficient that a decoder has for a block is four times that of the forward transform. Divided
+// by 4, the coefficients that follow from levels must give the same levels again.
 TEST(DcLevels, ComeBackFromTheBlocksTheyMake) {
   constexpr int32_t kScale = 16 * 13 << 6;  // whole in every step
   std::mt19937 random(1);
@@ -53,7 +53,7 @@ class Requantise : public testing::Test {
     scales_->build(seq, pic);
   }
 
-  // One level of an inter macroblock, at QP 20.
+  // Moves an inter macroblock with a single level from QP 20, and returns its new QP.
   int qp_after(int16_t level, int new_qp, int allowance) {
     mb_ = {};
     mb_.qp = 20;

@@ -1,4 +1,4 @@
-#include "stream/frame_buffers.h"
+#include "stream/decoded_picture_buffer.h"
 
 #include <algorithm>
 #include <functional>
@@ -29,7 +29,7 @@ class FrameBuffers {
     bool is_reference() const { return marked[0] || marked[1]; }
   };
 
-  // 8.2.5
+  // Marks references (8.2.5).
   void mark(const DecodedPicture& picture, bool second) {
     if (picture.idr) {
       for (Frame& frame : frames_) frame.marked[0] = frame.marked[1] = false;
@@ -55,7 +55,7 @@ class FrameBuffers {
     oldest->marked[0] = oldest->marked[1] = false;
   }
 
-  // 8.2.5.4.1
+  // Carries out the marking operation 1 (8.2.5.4.1).
   void unmark(const DecodedPicture& picture, int64_t difference) {
     const int64_t current = picture.field ? 2 * picture.frame_num + 1 : picture.frame_num;
     const int64_t number = current - (difference + 1);
@@ -67,7 +67,7 @@ class FrameBuffers {
       }
   }
 
-  // C.2.4
+  // Stores the picture unless it is shown at once and not needed any longer (C.2.4).
   void store(const DecodedPicture& picture, bool second) {
     const auto open = std::ranges::find_if(frames_, &Frame::open);
     const bool joins = second && open != frames_.end();

@@ -21,12 +21,12 @@ struct DecodedPicture {
   int64_t frame_buffers = 0;  // max_dec_frame_buffering
 };
 
-// In coding order. There are none if the stream has no output times, or no buffering period that they count
-// from.
+// Returns the pictures in coding order, or none if the stream has no output times, or no buffering period
+// that they count from.
 std::vector<DecodedPicture> read_pictures(const std::vector<TracedUnit>& units);
 
 // The most frames that the buffer holds at once.
 int64_t frames_held(const std::vector<DecodedPicture>& pictures);
 
-// What the stream announces too little of; nothing if it keeps its word.
+// Says what is wrong if the stream announces fewer frame buffers than it needs, and else nothing.
 std::string frame_buffer_fault(const std::vector<TracedUnit>& units);
