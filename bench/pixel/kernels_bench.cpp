@@ -71,6 +71,13 @@ void add_benchmarks(CpuLevel level) {
     k.sad.four[kWidth16](sads, block, around, kStride, 16);
     return sads[0];
   });
+  add("sad 8x8 four averaged", [=, &k] {
+    const Pixel* const pairs[4][2] = {
+        {ref, ref + 1}, {ref, ref - 1}, {ref, ref + kStride}, {ref, ref - kStride}};
+    uint32_t sads[4];
+    k.sad.four_averaged[kWidth8](sads, block, pairs, kStride, 8);
+    return sads[0];
+  });
   add("sad with part minima", [=, &k] { return k.sad_with_part_minima(block, ref, kStride, b.minima); });
   add("ssd 16x16", [=, &k] { return k.ssd.packed[kWidth16](block, other); });
   add("satd 16x16", [=, &k] { return k.satd.packed[kWidth16](block, other); });
@@ -86,6 +93,8 @@ void add_benchmarks(CpuLevel level) {
   add("luma i", [=, &k] { k.predict_luma(out, ref, kStride, 16, 16, 1, 2, kMax); });
   add("chroma 8x8", [=, &k] { k.predict_chroma(out, ref, kStride, 8, 8, 3, 5); });
   add("chroma 4x4", [=, &k] { k.predict_chroma(out, ref, kStride, 4, 4, 3, 5); });
+  add("Cb and Cr 8x8", [=, &k] { k.predict_cb_and_cr(out, ref, ref + 64, kStride, 8, 8, 3, 5); });
+  add("Cb and Cr 4x4", [=, &k] { k.predict_cb_and_cr(out, ref, ref + 64, kStride, 4, 4, 3, 5); });
   add("half-sample area 16x16", [=, &k] { k.fill_half_sample_area(out, ref, kStride, 16, 16, kMax); });
   add("half-sample area 8x8", [=, &k] { k.fill_half_sample_area(out, ref, kStride, 8, 8, kMax); });
   add("weight 16x16", [=, &k] { k.weight_uni[kWidth16](out, 16, 16, kWeight, 5, kMax); });

@@ -119,10 +119,10 @@ void add_all() {
   add<Pixel>("code_chroma420", [](K k, W& w) { k.code_chroma[0](w.chroma_job, w.chroma); });
   add<Pixel>("code_chroma422", [](K k, W& w) { k.code_chroma[1](w.chroma_job, w.chroma); });
   add<Pixel>("try_4x4", [](K k, W& w) {
-    for (int i = 0; i < 16; ++i) k.try_4x4(w.trials4, w.src, w.edge, W::kAvailable, W::kMax);
+    for (int i = 0; i < 16; ++i) k.try_4x4[0](w.trials4, w.src, w.edge, W::kAvailable, W::kMax);
   });
   add<Pixel>("try_8x8", [](K k, W& w) {
-    for (int i = 0; i < 4; ++i) k.try_8x8(w.trials8, w.src, w.edge, W::kAvailable, W::kMax);
+    for (int i = 0; i < 4; ++i) k.try_8x8[0](w.trials8, w.src, w.edge, W::kAvailable, W::kMax);
   });
   add<Pixel>("predict_16x16", [](K k, W& w) {
     for (int mode = 0; mode < 4; ++mode)

@@ -32,7 +32,7 @@ void quantise_bands(Bands& bands, const QuantParams& quant) {
     Wide<Pixel> c[4];
     I16 levels[4];
     load_band(c, bands.coefficients, at);
-    quantise(levels, c, quant.set[1], quant.qp_per);
+    quantise<4>(levels, c, quant.set[1], quant.qp_per);
     for (int u = 0; u < 4; ++u) store(bands.levels + at + 16 * u, levels[u]);
     dequantise(c, levels, quant.set[1], quant.qp_per);
     store_band(bands.dequantised, at, c);

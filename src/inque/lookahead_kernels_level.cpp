@@ -16,19 +16,6 @@ template <typename Lane>
   }
 }
 
-// Returns the magnitudes as unsigned 16-bit numbers.
-inline I16 magnitude(const I16& coefficients) {
-  return abs(coefficients);
-}
-inline I16 magnitude(const I32& coefficients) {
-  return truncate(abs(coefficients));
-}
-
-// Returns the upper halves of the products of unsigned numbers.
-inline I16 multiply_high(const I16& a, const I16& b) {
-  return truncate(multiply_wide(a, b) >> 16);
-}
-
 template <typename Lane>
 void add_code_lengths(LaneSum& sum, Lane (&columns)[8], const uint16_t weights[64]) {
   constexpr int kLevelBits = 12;  // no level is longer

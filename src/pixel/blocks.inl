@@ -1,6 +1,6 @@
 #pragma once
 
-// Copies, averages and explicit weighting of blocks and rows.
+// These kernels copy, average and weight blocks and rows of samples.
 
 #include "pixel/kernels.h"
 #include "pixel/vec.h"
@@ -24,7 +24,7 @@ void copy_strided(Pixel* dst, const Pixel* src, ptrdiff_t dst_stride, ptrdiff_t 
 template <int W, typename Pixel>
 void average_blocks(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t dst_stride, ptrdiff_t src_stride,
                     int height) {
-  for (int y = 0; y < height; y += 16 / W) {
+  for (int y = 0; y < height; y += kLanes / W) {
     const ptrdiff_t at = y * src_stride;
     store<W>(dst + y * dst_stride, dst_stride,
              average(load<W>(a + at, src_stride), load<W>(b + at, src_stride)));
@@ -38,8 +38,8 @@ constexpr BlockCopy<Pixel> kBlockCopy = {
     {average_blocks<4, Pixel>, average_blocks<8, Pixel>, average_blocks<16, Pixel>},
 };
 
-// Clause 8.4.2.3.2 for one prediction. With 8-bit samples, the limits on weights keep the products within 16
-// bits.
+// Weights samples of one prediction as clause 8.4.2.3.2 says. With 8-bit samples, the limits on weights keep
+// the products within 16 bits.
 template <typename Pixel>
 H264OUT_INLINE Narrow<Pixel> weight(const Narrow<Pixel>& samples, PredWeight w, int log2_denom, int max) {
   const int rounding = log2_denom > 0 ? 1 << (log2_denom - 1) : 0;
@@ -48,18 +48,18 @@ H264OUT_INLINE Narrow<Pixel> weight(const Narrow<Pixel>& samples, PredWeight w, 
 
 template <int W, typename Pixel>
 void weight_uni(Pixel* block, ptrdiff_t stride, int height, PredWeight w, int log2_denom, int max) {
-  for (int y = 0; y < height; y += 16 / W) {
+  for (int y = 0; y < height; y += kLanes / W) {
     Pixel* rows = block + y * stride;
     store<W>(rows, stride, weight<Pixel>(load<W>(rows, stride), w, log2_denom, max));
   }
 }
 
-// The same for two.
+// Combines two weighted predictions as the same clause says.
 template <int W, typename Pixel>
 void weight_bi(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t stride, int height, PredWeight wa,
                PredWeight wb, int log2_denom, int max) {
   const int offset = (wa.offset + wb.offset + 1) >> 1;
-  for (int y = 0; y < height; y += 16 / W) {
+  for (int y = 0; y < height; y += kLanes / W) {
     const ptrdiff_t at = y * stride;
     const Wide<Pixel> sum =
         widen(load<W>(a + at, stride)) * wa.weight + widen(load<W>(b + at, stride)) * wb.weight;
@@ -69,8 +69,9 @@ void weight_bi(Pixel* dst, const Pixel* a, const Pixel* b, ptrdiff_t stride, int
 
 template <typename Pixel>
 void weight_row(Pixel* dst, const Pixel* src, int count, PredWeight w, int log2_denom, int max) {
-  for (int x = 0; x < count; x += 16) {
-    const int at = x + 16 <= count ? x : count - 16;  // the last samples, together with some before them
+  for (int x = 0; x < count; x += kLanes) {
+    // The last samples are weighted together with some before them, which are weighted twice.
+    const int at = x + kLanes <= count ? x : count - kLanes;
     store<16>(dst + at, 0, weight<Pixel>(load<16>(src + at, 0), w, log2_denom, max));
   }
 }

@@ -13,12 +13,12 @@ namespace h264out {
 // entry 8 * u + v.
 template <class Pixel>
 struct Dct8x8Kernels {
-  // Coefficients at 0.88 times their orthonormal size, and back to samples of at most `max`. Every sample
-  // returns to within 2 of its value.
+  // `forward` makes coefficients of 0.88 times their orthonormal size, and `inverse` turns them back into
+  // samples of at most `max`. Every sample returns to within 2 of its value.
   void (*forward)(int16_t coefficients[64], const Pixel* block, ptrdiff_t stride);
   void (*inverse)(Pixel* block, const int16_t coefficients[64], ptrdiff_t stride, int max);
 
-  // For statistics: 8-bit blocks have exactly the orthonormal size here.
+  // This transform is for statistics. The coefficients of 8-bit blocks have exactly the orthonormal size.
   void (*spectrum)(int16_t coefficients[64], const Pixel* block, ptrdiff_t stride);
 };
 

@@ -6,7 +6,8 @@ namespace {
 // Loops over `i` go through columns or rows that have nothing to do with each other: the compiler does them
 // side by side.
 
-// Eight values by twos, as all transforms here begin.
+// All transforms here begin with the sums (a) and differences (d) of the values that lie symmetrically in a
+// column or row of eight.
 struct Butterfly {
   int32_t a0, a1, a2, a3, d0, d1, d2, d3;
 
@@ -34,8 +35,8 @@ template <typename Pixel>
           columns[4][y], columns[5][y], columns[6][y], columns[7][y]};
 }
 
-// Constants of the second pass by vertical frequency modulo 4. A coefficient grows by scale / 65536; the
-// others balance the rounding of the steps.
+// The second pass has these constants for each vertical frequency modulo 4. A coefficient grows by
+// scale / 65536; the other constants balance the rounding of the steps.
 struct Balance {
   int32_t scale[4];
   int32_t even[4];  // of the sum, the difference, and frequencies 2 and 6
@@ -139,7 +140,7 @@ void inverse(Pixel* block, const int16_t coefficients[64], ptrdiff_t stride, int
 
 constexpr double kRootOfTwo = 1.4142135623730951;
 
-// cos(n * pi / 16)
+// Returns cos(n * pi / 16).
 constexpr double cosine(int n) {
   constexpr double kQuarter[9] = {1,
                                   0.9807852804032304,
@@ -155,8 +156,9 @@ constexpr double cosine(int n) {
   return n > 8 ? -kQuarter[16 - n] : kQuarter[n];
 }
 
-// Factors of the rows by vertical frequency (up to 4; those above are mirrored), horizontal frequency and
-// column. They also make up for the size that the columns have.
+// The second pass multiplies by these factors, which depend on the vertical frequency (up to 4; those above
+// are mirrored), the horizontal frequency and the column. They also make up for the size that the first pass
+// gives the columns.
 struct RowFactors {
   int32_t of[4][8][4];
 };

@@ -1,7 +1,8 @@
 #pragma once
 
-// The forward core transforms, one-dimensional, on the rows of the blocks that lie side by side in the lanes
-// of `x` (see vec.h).
+// The one-dimensional forward transforms of 4x4 and 8x8 blocks, whose inverses are in clauses 8.5.12.2 and
+// 8.5.13. `x` holds the rows of blocks that lie side by side in the lanes (see vec.h); each column is
+// transformed on its own.
 
 #include "pixel/vec.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
-// Motion-compensated prediction from fractions of a sample, and the half-sample area (clause 8.4.2.2).
-// Functions for single samples have the letters of figure 8-4: g is a whole sample, b the half sample to its
-// right, h the one below it, j the one between four whole samples.
+// These kernels interpolate between the samples of a reference (clause 8.4.2.2), for motion-compensated
+// prediction and for the half-sample area. Functions for single samples have the letters of figure 8-4: g is
+// a whole sample, b the half sample to its right, h the one below it, j the one between four whole samples.
 
 #include "pixel/kernels.h"
 #include "pixel/vec.h"
@@ -10,6 +10,11 @@
 namespace h264out::H264OUT_LEVEL {
 namespace {
 
+// A half sample is made of the three samples on either side of it, so the filter reads five rows or columns
+// more than it makes.
+constexpr int kTapsBefore = 2, kExtraTaps = 5;
+
+// Returns a - 5b + 20c + 20d - 5e + f.
 template <typename Lane>
 H264OUT_INLINE Lane six_tap(const Lane& a, const Lane& b, const Lane& c, const Lane& d, const Lane& e,
                             const Lane& f) {
@@ -17,8 +22,9 @@ H264OUT_INLINE Lane six_tap(const Lane& a, const Lane& b, const Lane& c, const L
   return a + f + fourfold + (fourfold << 2);
 }
 
-// The sums of six samples, `tap_stride` apart, around the half samples of sixteen whole ones, which lie in
-// runs of W, `run_stride` apart.
+// Returns the weighted sums from which the half samples behind sixteen whole samples are made. The whole
+// samples lie in runs of W, which are `run_stride` apart; `tap_stride` leads from one sample under the filter
+// to the next.
 template <int W, typename Pixel>
 H264OUT_INLINE Wide<Pixel> half_sample_sums(const Pixel* p, ptrdiff_t run_stride, ptrdiff_t tap_stride) {
   const auto tap = [=](int i) { return widen(load<W>(p + i * tap_stride, run_stride)); };
@@ -34,9 +40,9 @@ inline I32 subtract_saturated(const I32& a, const I32& b) {
   return a - b;
 }
 
-// Sample j from the sums of six rows: (six_tap(sums) + 512) >> 10. Dividing as soon as possible
-// gives the same result, and keeps those of 8-bit samples within 16 bits but for one difference, which
-// saturates only where the result is clipped anyway.
+// Returns sample j from the sums of six rows, which is (six_tap(sums) + 512) >> 10. Dividing as soon as
+// possible gives the same result. It keeps the numbers of 8-bit samples within 16 bits, but for one
+// difference, which saturates only where the result is clipped anyway.
 template <typename Lane>
 H264OUT_INLINE auto round_centre_sample(const Lane* sums, int max) {
   const Lane outer = sums[0] + sums[5], middle = sums[1] + sums[4], inner = sums[2] + sums[3];
@@ -44,8 +50,8 @@ H264OUT_INLINE auto round_centre_sample(const Lane* sums, int max) {
   return to_samples(((quarter >> 2) + inner + 32) >> 6, max);
 }
 
-// Samples of a reference block of W columns. If these don't fill the lanes, the block is folded: it counts as
-// `rows` rows, and row y is followed by the samples of row y + rows in the other lanes.
+// The samples of a reference block of W columns. If these don't fill the lanes, the block is folded: it
+// counts as `rows` rows, and row y is followed by the samples of row y + rows in the other lanes.
 template <int W, typename Pixel>
 struct LumaReference {
   const Pixel* src;
@@ -70,7 +76,7 @@ void predict_luma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int he
   const auto write = [=](auto samples_of_row) {
     for (int y = 0; y < rows; ++y) store<W>(dst + 16 * y, 16 * rows, samples_of_row(y));
   };
-  // Three quarters lie next to the whole and half samples of the next column or row.
+  // Positions at three quarters lie next to the whole and half samples of the next column or row.
   const int next_x = fx == 3, next_y = fy == 3;
 
   if (fx == 0 && fy == 0) return write([=](int y) { return ref.g(0, y); });
@@ -82,12 +88,13 @@ void predict_luma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int he
     return write([=](int y) { return average(ref.b(y + next_y), ref.h(next_x, y)); });
   }
 
-  Wide<Pixel> sums[16 + 5];
-  for (int y = 0; y < rows + 5; ++y) sums[y] = ref.b_sums(y - 2);
+  Wide<Pixel> sums[16 + kExtraTaps];
+  for (int y = 0; y < rows + kExtraTaps; ++y) sums[y] = ref.b_sums(y - kTapsBefore);
   const auto j = [&](int y) { return round_centre_sample(sums + y, max); };
   if (fx == 2 && fy == 2) return write(j);
   if (fx == 2)
-    return write([&](int y) { return average(j(y), round_half_sample(sums[y + 2 + next_y], max)); });
+    return write(
+        [&](int y) { return average(j(y), round_half_sample(sums[y + kTapsBefore + next_y], max)); });
   return write([&](int y) { return average(j(y), ref.h(next_x, y)); });
 }
 
@@ -98,21 +105,26 @@ void predict_luma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width,
   predict(dst, src, src_stride, height, fx, fy, max);
 }
 
-template <int W, typename Pixel>
-void predict_chroma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int dx, int dy) {
-  const int rows = height * W / 16;  // folded as luma
+// Interpolates chroma as clause 8.4.2.2.2 says. `load(x, y)` returns the samples of row y from column x on,
+// and `store(y, samples)` takes a row of the result.
+template <typename Pixel, typename Load, typename Store>
+H264OUT_INLINE void interpolate_chroma(int rows, int dx, int dy, Load load, Store store) {
   // The sums of 10-bit samples just fit into 16 bits without a sign.
-  const auto between_columns = [=](int y) {
-    const Pixel* row = src + y * stride;
-    return to_i16(load<W>(row, rows * stride)) * (8 - dx) + to_i16(load<W>(row + 1, rows * stride)) * dx;
-  };
+  const auto between_columns = [=](int y) { return to_i16(load(0, y)) * (8 - dx) + to_i16(load(1, y)) * dx; };
   I16 upper = between_columns(0);
   for (int y = 0; y < rows; ++y) {
     const I16 lower = between_columns(y + 1);
-    store<W>(dst + 8 * y, 8 * rows,
-             from_i16<Pixel>(shift_right_unsigned(upper * (8 - dy) + lower * dy + 32, 6)));
+    store(y, from_i16<Pixel>(shift_right_unsigned(upper * (8 - dy) + lower * dy + 32, 6)));
     upper = lower;
   }
+}
+
+template <int W, typename Pixel>
+void predict_chroma_columns(Pixel* dst, const Pixel* src, ptrdiff_t stride, int height, int dx, int dy) {
+  const int rows = height * W / kLanes;  // the block is folded like luma
+  interpolate_chroma<Pixel>(
+      rows, dx, dy, [=](int x, int y) { return load<W>(src + y * stride + x, rows * stride); },
+      [=](int y, const Narrow<Pixel>& samples) { store<W>(dst + 8 * y, 8 * rows, samples); });
 }
 
 template <typename Pixel>
@@ -122,8 +134,24 @@ void predict_chroma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int widt
   predict(dst, src, src_stride, height, dx, dy);
 }
 
-// Sixteen columns of two planes of the half-sample area, in runs of W that lie `run_stride` apart. `area` and
-// `src` are their first whole sample in row 0 of the block.
+// Predicts both components at once: Cb and Cr lie side by side in the lanes.
+template <int W, typename Pixel>
+void predict_both_columns(Pixel* dst, const Pixel* cb, const Pixel* cr, ptrdiff_t stride, int height, int dx,
+                          int dy) {
+  interpolate_chroma<Pixel>(
+      height, dx, dy, [=](int x, int y) { return load_pair<W>(cb + y * stride + x, cr + y * stride + x); },
+      [=](int y, const Narrow<Pixel>& samples) { store<W, 2>(dst + 8 * y, kCbToCr, samples); });
+}
+
+template <typename Pixel>
+void predict_cb_and_cr(Pixel* dst, const Pixel* cb, const Pixel* cr, ptrdiff_t src_stride, int width,
+                       int height, int dx, int dy) {
+  const auto predict = width == 8 ? predict_both_columns<8, Pixel> : predict_both_columns<4, Pixel>;
+  predict(dst, cb, cr, src_stride, height, dx, dy);
+}
+
+// These fill sixteen columns in two planes of the half-sample area. The columns lie in runs of W, which are
+// `run_stride` apart; `area` and `src` are the first of them in row 0 of the block.
 template <int W, typename Pixel>
 void fill_g_and_h(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_stride, int height, int max) {
   Wide<Pixel> samples[kAreaMaxHeight + kAreaExtraRows];
@@ -151,7 +179,8 @@ void fill_b_and_j(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_strid
   }
 }
 
-// Columns -1 to width of g and h, and to width - 1 of b and j: overlapping runs that end exactly there.
+// Planes g and h have columns -1 to width, planes b and j columns -1 to width - 1. Both are filled by two
+// runs of columns, which overlap so that the second ends at the last column.
 template <typename Pixel>
 void fill_half_sample_area(Pixel* area, const Pixel* src, ptrdiff_t src_stride, int width, int height,
                            int max) {

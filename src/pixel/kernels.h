@@ -21,6 +21,9 @@ namespace h264out {
 // Index of a kernel by the width of its block: width >> 3.
 enum BlockWidth { kWidth4, kWidth8, kWidth16 };
 
+// From the Cb to the Cr samples of a macroblock, where one kernel takes both.
+inline constexpr int kCbToCr = 256;
+
 // One way to measure how much a block differs from its prediction.
 template <typename Pixel>
 struct BlockMetric {
@@ -30,9 +33,12 @@ struct BlockMetric {
   using Averaged = uint32_t(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrdiff_t stride_a,
                             ptrdiff_t stride_b, int height);
 
+  using CbAndCr = uint32_t(const Pixel* a, const Pixel* b, ptrdiff_t stride, int height);
+
   Packed* packed[3];  // square packed blocks
   Strided* strided[3];
   Averaged* averaged[3];  // `a` against the rounded average of b0 and b1, without storing that average
+  CbAndCr* cb_and_cr[3];  // the sum over two blocks, which lie kCbToCr samples apart
 };
 
 // The metric of motion searches.
@@ -41,7 +47,11 @@ struct SearchMetric : BlockMetric<Pixel> {
   using Four = void(uint32_t results[4], const Pixel* a, const Pixel* const b[4], ptrdiff_t stride_b,
                     int height);
 
-  Four* four[3];  // `a`, with a stride of 16, against four blocks at once
+  using FourAveraged = void(uint32_t results[4], const Pixel* a, const Pixel* const b[4][2],
+                            ptrdiff_t stride_b, int height);
+
+  Four* four[3];                   // `a`, with a stride of 16, against four blocks at once
+  FourAveraged* four_averaged[3];  // the same against the rounded averages of two blocks each
 };
 
 template <typename Pixel>
@@ -100,6 +110,10 @@ struct PixelKernels {
   // fraction in eighths. Reads one column and one row more than it writes, whatever the fraction.
   void (*predict_chroma)(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int width, int height, int dx,
                          int dy);
+
+  // The same for both components: Cb at `dst`, Cr kCbToCr samples behind it.
+  void (*predict_cb_and_cr)(Pixel* dst, const Pixel* cb, const Pixel* cr, ptrdiff_t src_stride, int width,
+                            int height, int dx, int dy);
 
   // Fills a half-sample area for a block of 8 to 30 columns at `src` with all samples from which positions
   // less than a sample away are made: planes G and b in rows -3 to height + 2, h and j in rows -1 to height -

@@ -8,13 +8,17 @@ namespace h264out::H264OUT_LEVEL {
 
 template <typename Pixel>
 extern constexpr PixelKernels<Pixel> kPixelKernels = {
-    .sad = {kBlockMetric<Sad, Pixel>, {sad_of_four<4, Pixel>, sad_of_four<8, Pixel>, sad_of_four<16, Pixel>}},
+    .sad = {kBlockMetric<Sad, Pixel>,
+            {sad_of_four<4, Pixel>, sad_of_four<8, Pixel>, sad_of_four<16, Pixel>},
+            {sad_of_four_averages<4, Pixel>, sad_of_four_averages<8, Pixel>,
+             sad_of_four_averages<16, Pixel>}},
     .ssd = kBlockMetric<Ssd, Pixel>,
     .satd = kBlockMetric<Satd, Pixel>,
     .copy = kBlockCopy<Pixel>,
     .sad_with_part_minima = sad_with_part_minima<Pixel>,
     .predict_luma = predict_luma<Pixel>,
     .predict_chroma = predict_chroma<Pixel>,
+    .predict_cb_and_cr = predict_cb_and_cr<Pixel>,
     .fill_half_sample_area = fill_half_sample_area<Pixel>,
     .weight_uni = {weight_uni<4, Pixel>, weight_uni<8, Pixel>, weight_uni<16, Pixel>},
     .weight_bi = {weight_bi<4, Pixel>, weight_bi<8, Pixel>, weight_bi<16, Pixel>},

@@ -1,6 +1,7 @@
 #pragma once
 
-// How much blocks differ: sums of absolute differences, of squared differences, and of absolute coefficients.
+// These kernels measure how much blocks differ: by the sum of absolute differences (SAD), of squared
+// differences (SSD), or of absolute transform coefficients of the differences (SATD).
 
 #include "pixel/forward_transform.h"
 #include "pixel/kernels.h"
@@ -9,26 +10,31 @@
 namespace h264out::H264OUT_LEVEL {
 namespace {
 
-// A block of W columns. The sixteen lanes take 16 / W of its rows at a time, `step` apart.
+// A block of W columns. The lanes take kLanes / W of its rows at a time, which are `step` rows apart.
 template <int W, typename Pixel>
 struct Block {
   const Pixel* samples;
   ptrdiff_t stride;
 
-  template <int kRows = 16 / W>
+  template <int kRows = kLanes / W>
   Narrow<Pixel> rows(int y, int step) const {
     return load<W, kRows>(samples + y * stride, step * stride);
   }
+  void remove_rows(int count) { samples += count * stride; }
 };
 
-// The rounded average of two blocks.
+// The rounded average of two blocks, which is read like a block.
 template <int W, typename Pixel>
 struct AverageBlock {
   Block<W, Pixel> a, b;
 
-  template <int kRows = 16 / W>
+  template <int kRows = kLanes / W>
   Narrow<Pixel> rows(int y, int step) const {
     return average(a.template rows<kRows>(y, step), b.template rows<kRows>(y, step));
+  }
+  void remove_rows(int count) {
+    a.remove_rows(count);
+    b.remove_rows(count);
   }
 };
 
@@ -36,7 +42,7 @@ struct Sad {
   template <int W, typename Pixel, typename Other>
   static uint32_t measure(const Block<W, Pixel>& a, const Other& b, int height) {
     DifferenceSum<Pixel> sum;
-    constexpr int kStep = 16 / W;
+    constexpr int kStep = kLanes / W;
     for (int y = 0; y < height; y += 4) {
 #pragma GCC unroll 4
       for (int i = 0; i < 4; i += kStep) sum.add_differences(a.rows(y + i, 1), b.rows(y + i, 1));
@@ -49,7 +55,7 @@ struct Ssd {
   template <int W, typename Pixel, typename Other>
   static uint32_t measure(const Block<W, Pixel>& a, const Other& b, int height) {
     LaneSum sum;
-    for (int y = 0; y < height; y += 16 / W) sum.add_squares(to_i16(a.rows(y, 1)) - to_i16(b.rows(y, 1)));
+    for (int y = 0; y < height; y += kLanes / W) sum.add_squares(to_i16(a.rows(y, 1)) - to_i16(b.rows(y, 1)));
     return sum.total();
   }
 };
@@ -57,47 +63,70 @@ struct Ssd {
 struct Satd {
   template <int W, typename Pixel, typename Other>
   H264OUT_INLINE static uint32_t measure(const Block<W, Pixel>& a, const Other& b, int height) {
-    constexpr int kTiles = 16 / W;  // 4x4 tiles above one another, which fill the lanes
+    constexpr int kTiles = kLanes / W;  // 4x4 tiles above one another, which fill the lanes
     LaneSum sum;
-    int y = 0;
-    for (; y + 4 * kTiles <= height; y += 4 * kTiles) add_tiles<kTiles>(sum, a, b, y);
+    Block<W, Pixel> rest_a = a;
+    Other rest_b = b;
+    for (; height >= 4 * kTiles; height -= 4 * kTiles) add_tiles<kTiles>(sum, rest_a, rest_b);
     if constexpr (kTiles > 2) {
-      for (; y + 8 <= height; y += 8) add_tiles<2>(sum, a, b, y);
+      for (; height >= 8; height -= 8) add_tiles<2>(sum, rest_a, rest_b);
     }
     if constexpr (kTiles > 1) {
-      if (y < height) add_tiles<1>(sum, a, b, y);
+      if (height > 0) add_tiles<1>(sum, rest_a, rest_b);
     }
     return sum.total();
   }
 
- private:
-  template <int kTiles, int W, typename Pixel, typename Other>
-  H264OUT_INLINE static void add_tiles(LaneSum& sum, const Block<W, Pixel>& a, const Other& b, int y) {
-    I16 rows[4];
-    for (int i = 0; i < 4; ++i)
-      rows[i] = to_i16(a.template rows<kTiles>(y + i, 4)) - to_i16(b.template rows<kTiles>(y + i, 4));
-    forward_1d(rows);
-    transpose4(rows);
-    // The second pass; |a + b| + |a - b| is twice the larger magnitude.
-    const I16 s03 = rows[0] + rows[3], s12 = rows[1] + rows[2], d03 = rows[0] - rows[3],
-              d12 = rows[1] - rows[2];
+  // Measures Cb and Cr together: they lie side by side in the lanes.
+  template <int W, typename Pixel>
+  static uint32_t measure_both(const Pixel* a, const Pixel* b, ptrdiff_t stride, int height) {
+    LaneSum sum;
+    for (int y = 0; y < height; y += 4) {
+      I16 differences[4];
+      for (int i = 0; i < 4; ++i) {
+        const ptrdiff_t at = (y + i) * stride;
+        differences[i] = to_i16(load<W, 2>(a + at, kCbToCr)) - to_i16(load<W, 2>(b + at, kCbToCr));
+      }
+      add_coefficients<Pixel>(sum, differences);
+    }
+    return sum.total();
+  }
+
+  // Adds the magnitudes of the coefficients of four 4x4 tiles, which lie side by side in the lanes of their
+  // differences.
+  template <typename Pixel>
+  H264OUT_INLINE static void add_coefficients(LaneSum& sum, I16 (&differences)[4]) {
+    forward_1d(differences);
+    transpose4(differences);
+    const auto& x = differences;
+    const I16 s03 = x[0] + x[3], s12 = x[1] + x[2], d03 = x[0] - x[3], d12 = x[1] - x[2];
+    // Coefficients 0 and 2 are s03 + s12 and s03 - s12: |a + b| + |a - b| is twice the larger magnitude.
     const I16 even = max(abs(s03), abs(s12)) << 1;
+    // Coefficients 1 and 3 are 2 * d03 + d12 and d03 - 2 * d12.
     if constexpr (sizeof(Pixel) == 1) {
       sum.add(even + abs(d03 + d03 + d12) + abs(d03 - d12 - d12));
-    } else {  // odd coefficients of 10-bit samples don't fit into 16 bits, but are sums of two numbers that
-              // do
-      sum.add(even);
-      add_magnitudes(sum, d03, d03 + d12);
-      add_magnitudes(sum, d12, d12 - d03);
+    } else {
+      // With 10-bit samples, these two need 17 bits with their sign, but each is the distance between two
+      // numbers of 16 bits. All four magnitudes together are at most 60 * 1023, which takes 16 bits.
+      const I16 d30 = x[3] - x[0];
+      sum.add_unsigned(even + distance(d03 + d12, d30) + distance(d03 - d12, d12));
     }
   }
 
-  // |a + b|
-  H264OUT_INLINE static void add_magnitudes(LaneSum& sum, const I16& a, const I16& b) {
-    const I16 sign = (add_saturated(a, b) >> 15) | splat<int16_t>(1);
-    sum.add_products(a, sign);
-    sum.add_products(b, sign);
+ private:
+  // Adds the first kTiles tiles, which lie above one another, and takes them off the blocks.
+  template <int kTiles, int W, typename Pixel, typename Other>
+  H264OUT_INLINE static void add_tiles(LaneSum& sum, Block<W, Pixel>& a, Other& b) {
+    I16 differences[4];
+    for (int y = 0; y < 4; ++y)
+      differences[y] = to_i16(a.template rows<kTiles>(y, 4)) - to_i16(b.template rows<kTiles>(y, 4));
+    add_coefficients<Pixel>(sum, differences);
+    a.remove_rows(4 * kTiles);
+    b.remove_rows(4 * kTiles);
   }
+
+  // Returns |a - b| as numbers without a sign.
+  H264OUT_INLINE static I16 distance(const I16& a, const I16& b) { return max(a, b) - min(a, b); }
 };
 
 template <typename Metric, int W, typename Pixel>
@@ -117,17 +146,47 @@ uint32_t measure_averaged(const Pixel* a, const Pixel* b0, const Pixel* b1, ptrd
                          height);
 }
 
+template <typename Metric, int W, typename Pixel>
+uint32_t measure_cb_and_cr(const Pixel* a, const Pixel* b, ptrdiff_t stride, int height) {
+  if constexpr (std::is_same_v<Metric, Satd> && W < 16) {
+    return Satd::measure_both<W>(a, b, stride, height);
+  } else {
+    return measure_strided<Metric, W>(a, b, stride, stride, height) +
+           measure_strided<Metric, W>(a + kCbToCr, b + kCbToCr, stride, stride, height);
+  }
+}
+
+// Measures the SADs of a block against four others. `other(i, y)` returns row y of the i-th of them, and the
+// rows that fill the lanes with it.
+template <int W, typename Pixel, typename Other>
+H264OUT_INLINE void measure_four(uint32_t results[4], const Pixel* a, int height, Other other) {
+  DifferenceSum<Pixel> sums[4];
+  int y = 0;
+  do {
+#pragma GCC unroll 4
+    for (int end = y + 4; y < end; y += kLanes / W) {
+      const Narrow<Pixel> rows = load<W>(a + 16 * y, 16);
+      for (int i = 0; i < 4; ++i) sums[i].add_differences(rows, other(i, y));
+    }
+  } while (y < height);
+  for (int i = 0; i < 4; ++i) results[i] = sums[i].total();
+}
+
 template <int W, typename Pixel>
 void sad_of_four(uint32_t results[4], const Pixel* a, const Pixel* const b[4], ptrdiff_t stride_b,
                  int height) {
-  DifferenceSum<Pixel> sums[4];
   const Pixel* const blocks[4] = {b[0], b[1], b[2], b[3]};
-#pragma GCC unroll 2
-  for (int y = 0; y < height; y += 16 / W) {
-    const Narrow<Pixel> rows = load<W>(a + 16 * y, 16);
-    for (int i = 0; i < 4; ++i) sums[i].add_differences(load<W>(blocks[i] + y * stride_b, stride_b), rows);
-  }
-  for (int i = 0; i < 4; ++i) results[i] = sums[i].total();
+  measure_four<W>(results, a, height,
+                  [&](int i, int y) { return load<W>(blocks[i] + y * stride_b, stride_b); });
+}
+
+template <int W, typename Pixel>
+void sad_of_four_averages(uint32_t results[4], const Pixel* a, const Pixel* const b[4][2], ptrdiff_t stride_b,
+                          int height) {
+  measure_four<W>(results, a, height, [&](int i, int y) {
+    const ptrdiff_t at = y * stride_b;
+    return average(load<W>(b[i][0] + at, stride_b), load<W>(b[i][1] + at, stride_b));
+  });
 }
 
 template <typename Metric, typename Pixel>
@@ -137,6 +196,8 @@ constexpr BlockMetric<Pixel> kBlockMetric = {
      measure_strided<Metric, 16, Pixel>},
     {measure_averaged<Metric, 4, Pixel>, measure_averaged<Metric, 8, Pixel>,
      measure_averaged<Metric, 16, Pixel>},
+    {measure_cb_and_cr<Metric, 4, Pixel>, measure_cb_and_cr<Metric, 8, Pixel>,
+     measure_cb_and_cr<Metric, 16, Pixel>},
 };
 
 // Lowers the minima of the parts to the sums of the upper and the lower half of a block.
@@ -154,7 +215,7 @@ uint32_t lower_part_minima(uint16_t minima[8], const Sum& above, const Sum& belo
 }
 
 #ifndef H264OUT_LEVEL_plain
-// Of 8-bit samples, even half a block stays below 1 << 15.
+// The same for 8-bit samples in vectors. Even the sum of half a block stays below 1 << 15 there.
 inline uint32_t lower_part_minima(uint16_t minima[8], const ByteDifferenceSum& above,
                                   const ByteDifferenceSum& below) {
   const __m128i quadrants = _mm_packs_epi32(above.halves(), below.halves());  // in 32-bit lanes

@@ -1,6 +1,6 @@
 #pragma once
 
-// How much two planes differ.
+// These kernels measure how much two planes differ.
 
 #include "pixel/metrics.inl"
 
@@ -34,7 +34,7 @@ uint64_t plane_ssd(const Pixel* a, const Pixel* b, ptrdiff_t stride_a, ptrdiff_t
 constexpr int kStripWindows = 64;
 constexpr int kStripColumns = kStripWindows + 8;
 
-// Sums over eight rows or over whole windows, by column: of both planes' samples, their squares and products.
+// For every column, the sums over eight rows of both planes' samples, of their squares and of their products.
 struct SsimSums {
   int32_t a[kStripColumns], b[kStripColumns], aa[kStripColumns], bb[kStripColumns], ab[kStripColumns];
 };
@@ -65,6 +65,8 @@ struct WeightedMean {
 // All sums and products of sums are whole numbers that a double holds exactly.
 template <typename Pixel>
 void add_windows(WeightedMean& mean, const SsimSums& columns, int count) {
+  // Windows up to the brightness kBlack don't count. The weight rises over the next kDark levels.
+  constexpr double kBlack = 40, kDark = 10;
   constexpr double kPeak = sizeof(Pixel) == 1 ? 255 : 1023;
   constexpr double kC1 = 0.01 * kPeak * (0.01 * kPeak) * (64 * 64);
   constexpr double kC2 = 0.03 * kPeak * (0.03 * kPeak) * (64 * 64);
@@ -80,8 +82,8 @@ void add_windows(WeightedMean& mean, const SsimSums& columns, int count) {
     const double product = a[x] * b[x], squares = a[x] * a[x] + b[x] * b[x];
     ssim[x] = (2 * product + kC1) * (2 * (64 * ab[x] - product) + kC2) /
               ((squares + kC1) * (64 * (aa[x] + bb[x]) - squares + kC2));
-    const double brightness = (a[x] + b[x]) / 128;
-    const double ramp = (brightness - 40) / 10;
+    const double brightness = (a[x] + b[x]) / (2 * 64);  // the mean of both windows
+    const double ramp = (brightness - kBlack) / kDark;
     weight[x] = sizeof(Pixel) > 1 || ramp > 1 ? 1 : ramp < 0 ? 0 : ramp;
   }
   for (int x = 0; x < count; ++x) {

@@ -1,13 +1,13 @@
 #pragma once
 
-// Puts samples or levels into an order that is known at compile time: scans, and directional prediction. For
-// the files of a processor level, like vec.h.
+// Puts samples or levels into an order that is known at compile time, as scans and directional prediction
+// need it. Like vec.h, this header is only for the files of a processor level.
 
 #include "pixel/vec.h"
 
 namespace h264out::H264OUT_LEVEL {
 
-// Where each of N numbers comes from.
+// The place from which each of N numbers comes.
 template <int N>
 struct Order {
   static constexpr int kCount = N;
@@ -58,7 +58,8 @@ inline __m256i shuffle(const __m128i* piece, const int8_t (&pattern)[32]) {
 #endif
 #endif
 
-// dst[i] = src[kOrder.from[i]]. The result has a multiple of sixteen bytes, and the source is read in such.
+// Sets dst[i] to src[kOrder.from[i]]. The size of the result is a multiple of sixteen bytes, and the source
+// is read in pieces of that size.
 template <auto kOrder, typename T, int kFirstByte = 0>
 H264OUT_INLINE void rearrange(T* __restrict dst, const T* __restrict src) {
 #ifdef __SSSE3__

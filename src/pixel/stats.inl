@@ -1,6 +1,6 @@
 #pragma once
 
-// Statistics of single blocks and rows.
+// These kernels return statistics of single blocks and rows.
 
 #include "pixel/metrics.inl"
 
@@ -31,7 +31,7 @@ uint32_t deviation4x4(const Pixel* block) {
   return sum.total();
 }
 
-// Weights by horizontal and vertical frequency, in 1 / 65536.
+// The weight of each coefficient in 1 / 65536, by horizontal and vertical frequency.
 constexpr uint16_t kActivityWeights[8][8] = {
     {0, 3230, 4199, 5168, 5814, 7429, 8075, 8721},
     {3230, 3553, 5168, 5814, 7429, 8075, 8721, 9367},

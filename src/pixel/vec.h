@@ -1,9 +1,9 @@
 #pragma once
 
-// Sixteen lanes of numbers, on which kernels are written once for all processor levels. Only for files named
-// *_level.cpp and what they include: everything here belongs to the namespace of the level, so that the
-// linker never puts code of a higher level into a lower one. For the same reason such files call no inline
-// function from outside such a namespace, not even std::min.
+// Kernels are written once for all processor levels, on sixteen lanes of numbers (seldom eight). This header
+// is only for files named *_level.cpp and what they include: everything here belongs to the namespace of the
+// level, so that the linker never puts code of a higher level into a lower one. For the same reason such
+// files call no inline function from outside such a namespace, not even std::min.
 //
 // The lanes lie in as many registers as the level needs; on the plain level a "register" is a single number,
 // and no vector instruction is used. Arithmetic wraps unless a name says otherwise; right shifts keep the
@@ -21,8 +21,9 @@
 
 namespace h264out::H264OUT_LEVEL {
 
-// For the larger steps of kernels. Where the compiler decides not to inline one, its lanes go through memory.
-// On the plain level, and with sanitizers, inlining everything gains little and takes minutes.
+// This marks the larger steps of kernels. If the compiler decided not to inline one, its lanes would go
+// through memory. On the plain level, and with sanitizers, inlining everything gains little and takes
+// minutes.
 #if defined(H264OUT_LEVEL_plain) || defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #define H264OUT_INLINE inline
 #else
@@ -51,11 +52,14 @@ struct Register {
 };
 #endif
 
-template <typename T>
+// How many numbers a kernel works on at once.
+inline constexpr int kLanes = 16;
+
+template <typename T, int kCount = kLanes>
 struct Lanes {
   using Reg = typename Register<T>::Type;
   using Wrapping = typename Register<T>::Wrapping;  // the same bits, for results that may not fit
-  static constexpr int kRegs = 16 * sizeof(T) / sizeof(Reg);
+  static constexpr int kRegs = kCount * sizeof(T) / sizeof(Reg);
   Reg r[kRegs];
 };
 
@@ -66,6 +70,7 @@ using Wrapping = typename Lanes<T>::Wrapping;
 
 using I16 = Lanes<int16_t>;
 using I32 = Lanes<int32_t>;
+using I32x8 = Lanes<int32_t, 8>;  // for single blocks, which would leave half of an I32 empty
 
 // Sixteen 8-bit samples as they lie in memory.
 struct U8 {
@@ -76,7 +81,7 @@ struct U8 {
 #endif
 };
 
-// Samples as they lie in memory, and with room for arithmetic.
+// The types for sixteen samples: as they lie in memory (Narrow), and with room for arithmetic (Wide).
 template <typename Pixel>
 struct SampleLanes;
 template <>
@@ -96,79 +101,79 @@ using Wide = typename SampleLanes<Pixel>::Wide;
 
 // ---- Lane by lane
 
-template <typename T, typename F>
-inline Lanes<T> each(const Lanes<T>& a, F f) {
-  Lanes<T> result;
+template <typename T, int N, typename F>
+inline Lanes<T, N> each(const Lanes<T, N>& a, F f) {
+  Lanes<T, N> result;
 #pragma GCC unroll 16
-  for (int i = 0; i < Lanes<T>::kRegs; ++i) result.r[i] = f(a.r[i]);
+  for (int i = 0; i < Lanes<T, N>::kRegs; ++i) result.r[i] = f(a.r[i]);
   return result;
 }
 
-template <typename T, typename F>
-inline Lanes<T> each(const Lanes<T>& a, const Lanes<T>& b, F f) {
-  Lanes<T> result;
+template <typename T, int N, typename F>
+inline Lanes<T, N> each(const Lanes<T, N>& a, const Lanes<T, N>& b, F f) {
+  Lanes<T, N> result;
 #pragma GCC unroll 16
-  for (int i = 0; i < Lanes<T>::kRegs; ++i) result.r[i] = f(a.r[i], b.r[i]);
+  for (int i = 0; i < Lanes<T, N>::kRegs; ++i) result.r[i] = f(a.r[i], b.r[i]);
   return result;
 }
 
-template <typename T>
-inline Lanes<T> splat(T value) {
-  return each(Lanes<T>{}, [value](auto zero) { return zero + value; });
+template <typename T, int N = kLanes>
+inline Lanes<T, N> splat(T value) {
+  return each(Lanes<T, N>{}, [value](auto zero) { return zero + value; });
 }
 
-template <typename T>
-inline Lanes<T> operator+(const Lanes<T>& a, const Lanes<T>& b) {
+template <typename T, int N>
+inline Lanes<T, N> operator+(const Lanes<T, N>& a, const Lanes<T, N>& b) {
   return each(a, b, [](auto x, auto y) { return Reg<T>(Wrapping<T>(x) + Wrapping<T>(y)); });
 }
 
-template <typename T>
-inline Lanes<T> operator-(const Lanes<T>& a, const Lanes<T>& b) {
+template <typename T, int N>
+inline Lanes<T, N> operator-(const Lanes<T, N>& a, const Lanes<T, N>& b) {
   return each(a, b, [](auto x, auto y) { return Reg<T>(Wrapping<T>(x) - Wrapping<T>(y)); });
 }
 
-template <typename T>
-inline Lanes<T> operator*(const Lanes<T>& a, const Lanes<T>& b) {
+template <typename T, int N>
+inline Lanes<T, N> operator*(const Lanes<T, N>& a, const Lanes<T, N>& b) {
   return each(a, b, [](auto x, auto y) { return Reg<T>(Wrapping<T>(x) * Wrapping<T>(y)); });
 }
 
-template <typename T>
-inline Lanes<T> operator+(const Lanes<T>& a, int b) {
-  return a + splat(static_cast<T>(b));
+template <typename T, int N>
+inline Lanes<T, N> operator+(const Lanes<T, N>& a, int b) {
+  return a + splat<T, N>(static_cast<T>(b));
 }
 
-template <typename T>
-inline Lanes<T> operator*(const Lanes<T>& a, int b) {
-  return a * splat(static_cast<T>(b));
+template <typename T, int N>
+inline Lanes<T, N> operator*(const Lanes<T, N>& a, int b) {
+  return a * splat<T, N>(static_cast<T>(b));
 }
 
-template <typename T>
-inline Lanes<T> operator|(const Lanes<T>& a, const Lanes<T>& b) {
+template <typename T, int N>
+inline Lanes<T, N> operator|(const Lanes<T, N>& a, const Lanes<T, N>& b) {
   return each(a, b, [](auto x, auto y) { return x | y; });
 }
 
-template <typename T>
-inline Lanes<T> operator^(const Lanes<T>& a, const Lanes<T>& b) {
+template <typename T, int N>
+inline Lanes<T, N> operator^(const Lanes<T, N>& a, const Lanes<T, N>& b) {
   return each(a, b, [](auto x, auto y) { return x ^ y; });
 }
 
-template <typename T>
-inline Lanes<T> operator<<(const Lanes<T>& a, int n) {
+template <typename T, int N>
+inline Lanes<T, N> operator<<(const Lanes<T, N>& a, int n) {
   return each(a, [n](auto x) { return x << n; });
 }
 
-template <typename T>
-inline Lanes<T> operator>>(const Lanes<T>& a, int n) {
+template <typename T, int N>
+inline Lanes<T, N> operator>>(const Lanes<T, N>& a, int n) {
   return each(a, [n](auto x) { return x >> n; });
 }
 
-template <typename T>
-inline Lanes<T> shift_right_unsigned(const Lanes<T>& a, int n) {
+template <typename T, int N>
+inline Lanes<T, N> shift_right_unsigned(const Lanes<T, N>& a, int n) {
   using Bits = std::conditional_t<sizeof(Reg<T>) == sizeof(T), std::make_unsigned_t<T>, Wrapping<T>>;
   return each(a, [n](auto x) { return Reg<T>(Bits(x) >> n); });
 }
 
-// All bits of the lanes in which a is less than b.
+// Sets all bits of the lanes in which a is less than b, and clears the others.
 inline I16 is_less(const I16& a, const I16& b) {
   return each(a, b, [](auto x, auto y) {
     const decltype(x) zero = {};
@@ -180,46 +185,68 @@ inline I16 masked(const I16& a, const I16& mask) {
   return each(a, mask, [](auto x, auto y) { return decltype(x)(x & y); });
 }
 
-template <typename T>
-inline Lanes<T> min(const Lanes<T>& a, const Lanes<T>& b) {
+template <typename T, int N>
+inline Lanes<T, N> min(const Lanes<T, N>& a, const Lanes<T, N>& b) {
   return each(a, b, [](auto x, auto y) { return x < y ? x : y; });
 }
 
-template <typename T>
-inline Lanes<T> max(const Lanes<T>& a, const Lanes<T>& b) {
+template <typename T, int N>
+inline Lanes<T, N> max(const Lanes<T, N>& a, const Lanes<T, N>& b) {
   return each(a, b, [](auto x, auto y) { return x > y ? x : y; });
 }
 
-template <typename T>
-inline Lanes<T> abs(const Lanes<T>& a) {
+template <typename T, int N>
+inline Lanes<T, N> abs(const Lanes<T, N>& a) {
 #if defined(__SSSE3__)
   return each(a, [](auto x) {
     return Reg<T>(sizeof(T) == 2 ? H264OUT_MM(abs_epi16)(Raw(x)) : H264OUT_MM(abs_epi32)(Raw(x)));
   });
 #else
-  return max(a, Lanes<T>{} - a);
+  return max(a, Lanes<T, N>{} - a);
+#endif
+}
+
+// Gives `size` the sign of c. It has to be 0 where c is 0.
+template <typename T, int N>
+inline Lanes<T, N> with_sign_of(const Lanes<T, N>& size, const Lanes<T, N>& c) {
+#if defined(__SSSE3__)
+  return each(size, c, [](auto x, auto y) {
+    return Reg<T>(sizeof(T) == 2 ? H264OUT_MM(sign_epi16)(Raw(x), Raw(y))
+                                 : H264OUT_MM(sign_epi32)(Raw(x), Raw(y)));
+  });
+#else
+  const Lanes<T, N> sign = c >> (8 * sizeof(T) - 1);
+  return (size ^ sign) - sign;
 #endif
 }
 
 // ---- What needs the instructions of the level
 //
-// Memory, for all levels: load<W>(p, stride) takes sixteen samples as 16 / W runs of W samples, `stride`
+// Memory, for all levels: load<W>(p, stride) takes sixteen samples as kLanes / W runs of W samples, `stride`
 // apart, and store<W>(p, stride, samples) puts them back so. With <W, n>, they move only the first n runs,
 // and load fills the other lanes with 0. load_repeated<N>(p) takes the same N numbers again and again.
-// load(p) and store(p, lanes) move sixteen numbers in their order.
+// load(p) and store(p, lanes) move sixteen numbers in their order. load_wide<N>(p) takes N numbers without a
+// sign as an I32x8.
 //
+// load_pair<W>(p, q)   W samples at p, then W at q, then 0
 // splat_halves(a, b)   a in lanes 0 to 7, b in the others
 // spread<T>(a, b, c, d) these in lanes 0, 4, 8 and 12, and 0 in the others
 // widen(x)             the same numbers with twice the bits (I16 as signed)
-// narrow(x)            with half the bits, saturated: I32 to I16, I16 to U8
+// widen_lower(x)       lanes 0 to 7 of an I16 as an I32x8
+// narrow(x)            with half the bits, saturated: I32 to I16, I16 to U8; an I32x8 fills lanes 0 to 7
 // truncate(x)          I32 to I16, the upper bits dropped
 // average(a, b)        (a + b + 1) >> 1 of samples
 // add_saturated(a, b), subtract_saturated(a, b)
 // multiply_wide(a, b)  unsigned 16-bit factors, 32-bit products
+// multiply_high(a, b)  the upper halves of these products
+// multiply_wide_signed(a, b), multiply_high_signed(a, b)  the same for signed factors
 // nonzero_lanes(x)     bit i is set where lane i isn't 0
+// any_lane(x)          whether any lane isn't 0
 // lanes_in_use(mask)   the number of lanes up to the last that has all bits; the others have none
 // transpose4(rows)     four rows of the four 4x4 blocks that lie side by side in the lanes
-// transpose8(rows)     eight rows of two 8x8 blocks
+// transpose8(rows)     eight rows of two 8x8 blocks, or of one in an I32x8
+// join_rows<N>(block, rows)   makes one run of N rows of N lanes: sixteen numbers fill all lanes
+// split_rows<N>(rows, block)  and back; the other lanes of the rows are undefined
 // LaneSum              32-bit sums over many calls: of lanes 0 to 7, of lanes 8 to 15, and of all
 // ByteDifferenceSum    the same for absolute differences of 8-bit samples
 
@@ -237,7 +264,7 @@ namespace h264out::H264OUT_LEVEL {
 template <typename Pixel>
 using DifferenceSum = std::conditional_t<sizeof(Pixel) == 1, ByteDifferenceSum, LaneSum>;
 
-// Samples of either depth in 16-bit lanes, and back.
+// These put samples of either depth into 16-bit lanes, and back.
 inline I16 to_i16(const U8& samples) {
   return widen(samples);
 }
@@ -253,7 +280,27 @@ inline Narrow<Pixel> from_i16(const I16& values) {
   }
 }
 
-// Each number in four lanes.
+// Gives the lanes of an I16 another type. An I32x8 takes the first eight.
+template <typename Result>
+inline Result widen_to(const I16& a) {
+  if constexpr (std::is_same_v<Result, I16>) {
+    return a;
+  } else if constexpr (std::is_same_v<Result, I32>) {
+    return widen(a);
+  } else {
+    return widen_lower(a);
+  }
+}
+
+// Returns magnitudes of numbers that fit into 16 bits without their sign.
+inline I16 magnitude(const I16& a) {
+  return abs(a);
+}
+inline I16 magnitude(const I32& a) {
+  return truncate(abs(a));
+}
+
+// Puts each number into four lanes, one after another.
 template <typename T>
 H264OUT_INLINE Lanes<T> fourfold(int32_t a, int32_t b, int32_t c, int32_t d) {
   const Lanes<T> first = spread<T>(a, b, c, d);
@@ -262,8 +309,9 @@ H264OUT_INLINE Lanes<T> fourfold(int32_t a, int32_t b, int32_t c, int32_t d) {
   return rows[0];
 }
 
-// Eight columns of two 8x8 blocks, the second of which begins `second` samples behind the first: a lane is a
-// row. 8-bit samples are clipped when they are stored. Vector levels have a faster form for these.
+// These load and store eight columns of two 8x8 blocks, so that a lane is a row. The second block begins
+// `second` samples behind the first. 8-bit samples are clipped when they are stored; vector levels have a
+// faster form for them.
 template <typename Pixel>
 H264OUT_INLINE void load_columns(I16* columns, const Pixel* p, ptrdiff_t second, ptrdiff_t stride) {
   I16 rows[8];
@@ -280,11 +328,12 @@ H264OUT_INLINE void store_columns(Pixel* p, ptrdiff_t second, ptrdiff_t stride, 
   for (int y = 0; y < 8; ++y) store<8>(p + y * stride, second, from_i16<Pixel>(rows[y]));
 }
 
-// Results with room for arithmetic, clipped to samples.
+// These clip results of arithmetic to the range of samples.
 inline U8 to_samples(const I16& values, int /*max*/) {
   return narrow(values);
 }
-inline I16 to_samples(const I32& values, int max_value) {
+template <int N>
+inline I16 to_samples(const Lanes<int32_t, N>& values, int max_value) {
   return min(max(narrow(values), I16{}), splat(static_cast<int16_t>(max_value)));
 }
 

@@ -1,13 +1,21 @@
 #pragma once
 
-// The plain level's half of vec.h: one number after another.
+// The plain level's half of vec.h, which does everything one number after another.
 
 namespace h264out::plain {
 
-template <int W, int kRuns = 16 / W, typename Pixel>
+template <int W, int kRuns = kLanes / W, typename Pixel>
 inline Narrow<Pixel> load(const Pixel* p, ptrdiff_t stride) {
   Narrow<Pixel> result = {};
   for (int i = 0; i < kRuns; ++i) std::memcpy(result.r + i * W, p + i * stride, W * sizeof(Pixel));
+  return result;
+}
+
+template <int W, typename Pixel>
+inline Narrow<Pixel> load_pair(const Pixel* p, const Pixel* q) {
+  Narrow<Pixel> result = {};
+  std::memcpy(result.r, p, W * sizeof(Pixel));
+  std::memcpy(result.r + W, q, W * sizeof(Pixel));
   return result;
 }
 
@@ -16,7 +24,7 @@ inline I16 load_repeated(const uint16_t* p) {
   return load<N>(p, 0);
 }
 
-template <int W, int kRuns = 16 / W, typename Pixel>
+template <int W, int kRuns = kLanes / W, typename Pixel>
 inline void store(Pixel* p, ptrdiff_t stride, const Narrow<Pixel>& samples) {
   for (int i = 0; i < kRuns; ++i) std::memcpy(p + i * stride, samples.r + i * W, W * sizeof(Pixel));
 }
@@ -34,11 +42,11 @@ inline void store(T* p, const Lanes<T>& lanes) {
 }
 
 // Gives every lane i the value f(i).
-template <typename Result, typename F>
+template <typename Result, int kCount = 16, typename F>
 inline Result fill(F f) {
-  Result result;
+  Result result = {};
 #pragma GCC unroll 16
-  for (int i = 0; i < 16; ++i) result.r[i] = f(i);
+  for (int i = 0; i < kCount; ++i) result.r[i] = f(i);
   return result;
 }
 
@@ -63,12 +71,25 @@ inline I32 widen(const I16& a) {
   return fill<I32>([&](int i) { return a.r[i]; });
 }
 
+inline I32x8 widen_lower(const I16& a) {
+  return fill<I32x8, 8>([&](int i) { return a.r[i]; });
+}
+
+template <int N>
+inline I32x8 load_wide(const uint16_t* p) {
+  return fill<I32x8, N>([&](int i) { return p[i]; });
+}
+
 inline U8 narrow(const I16& a) {
   return fill<U8>([&](int i) { return clamp(a.r[i], 0, 255); });
 }
 
 inline I16 narrow(const I32& a) {
   return fill<I16>([&](int i) { return clamp(a.r[i], INT16_MIN, INT16_MAX); });
+}
+
+inline I16 narrow(const I32x8& a) {
+  return fill<I16, 8>([&](int i) { return clamp(a.r[i], INT16_MIN, INT16_MAX); });
 }
 
 inline I16 truncate(const I32& a) {
@@ -92,19 +113,35 @@ inline I32 multiply_wide(const I16& a, const I16& b) {
   return fill<I32>([&](int i) { return uint32_t{uint16_t(a.r[i])} * uint16_t(b.r[i]); });
 }
 
+inline I16 multiply_high(const I16& a, const I16& b) {
+  return truncate(multiply_wide(a, b) >> 16);
+}
+
+inline I32 multiply_wide_signed(const I16& a, const I16& b) {
+  return widen(a) * widen(b);
+}
+
+inline I16 multiply_high_signed(const I16& a, const I16& b) {
+  return truncate(multiply_wide_signed(a, b) >> 16);
+}
+
 inline uint32_t nonzero_lanes(const I16& a) {
   uint32_t mask = 0;
   for (int i = 0; i < 16; ++i) mask |= uint32_t{a.r[i] != 0} << i;
   return mask;
 }
 
+inline bool any_lane(const I16& a) {
+  return nonzero_lanes(a) != 0;
+}
+
 inline uint32_t lanes_in_use(const I16& mask) {
   return 31 ^ __builtin_clz(2 * nonzero_lanes(mask) + 1);
 }
 
-template <int N, typename T>
-inline void transpose(Lanes<T> (&rows)[N]) {
-  for (int block = 0; block < 16; block += N) {
+template <int N, typename T, int kCount>
+inline void transpose(Lanes<T, kCount> (&rows)[N]) {
+  for (int block = 0; block < kCount; block += N) {
     for (int y = 0; y < N; ++y) {
       for (int x = 0; x < y; ++x) {
         const T above = rows[x].r[block + y];
@@ -115,14 +152,25 @@ inline void transpose(Lanes<T> (&rows)[N]) {
   }
 }
 
-template <typename T>
-inline void transpose4(Lanes<T> (&rows)[4]) {
+template <typename T, int kCount>
+inline void transpose4(Lanes<T, kCount> (&rows)[4]) {
   transpose(rows);
 }
 
-template <typename T>
-inline void transpose8(Lanes<T> (&rows)[8]) {
+template <typename T, int kCount>
+inline void transpose8(Lanes<T, kCount> (&rows)[8]) {
   transpose(rows);
+}
+
+template <int N>
+inline void join_rows(I16 (&block)[N * N / 16], const I16 (&rows)[N]) {
+  for (int i = 0; i < N * N; ++i) block[i / 16].r[i % 16] = rows[i / N].r[i % N];
+}
+
+template <int N>
+inline void split_rows(I16 (&rows)[N], const I16 (&block)[N * N / 16]) {
+  for (I16& row : rows) row = {};
+  for (int i = 0; i < N * N; ++i) rows[i / N].r[i % N] = block[i / 16].r[i % 16];
 }
 
 class LaneSum {
@@ -136,6 +184,10 @@ class LaneSum {
     add_each([&](int i) { return a.r[i] * b.r[i]; });
   }
 
+  void add_unsigned(const I16& a) {
+    add_each([&](int i) { return static_cast<uint16_t>(a.r[i]); });
+  }
+
   void add_squares(const I16& a) { add_products(a, a); }
 
   template <typename Samples>
@@ -143,19 +195,18 @@ class LaneSum {
     add_each([&](int i) { return a.r[i] < b.r[i] ? b.r[i] - a.r[i] : a.r[i] - b.r[i]; });
   }
 
-  uint32_t left() const { return left_; }
-  uint32_t right() const { return right_; }
-  uint32_t total() const { return left_ + right_; }
+  uint32_t left() const { return quarters_[0] + quarters_[1]; }
+  uint32_t right() const { return quarters_[2] + quarters_[3]; }
+  uint32_t total() const { return left() + right(); }
+  void store_quarters(uint32_t* sums) const { std::memcpy(sums, quarters_, sizeof(quarters_)); }
 
  private:
   template <typename F>
   void add_each(F f) {
-    for (int i = 0; i < 8; ++i) left_ += f(i);
-    for (int i = 8; i < 16; ++i) right_ += f(i);
+    for (int i = 0; i < 16; ++i) quarters_[i / 4] += f(i);
   }
 
-  uint32_t left_ = 0;
-  uint32_t right_ = 0;
+  uint32_t quarters_[4] = {};
 };
 
 using ByteDifferenceSum = LaneSum;

@@ -13,7 +13,7 @@ inline I16 join(__m128i lanes0to7, __m128i lanes8to15) {
 #endif
 }
 
-// The registers that hold lanes 0 to 7 and 8 to 15 of an I16, or of sums with its layout.
+// These return lanes 0 to 7 and 8 to 15 of an I16, or of sums with its layout.
 template <typename R, int N>
 inline __m128i lower_half(const R (&registers)[N]) {
 #ifdef __AVX2__
@@ -55,7 +55,7 @@ inline Lanes<T> spread(int32_t a, int32_t b, int32_t c, int32_t d) {
 
 // ---- Memory
 
-// Whole registers, in the order of memory.
+// These move whole registers, in the order of memory.
 template <typename T>
 inline Lanes<T> load_registers(const void* p) {
   Lanes<T> result;
@@ -80,7 +80,7 @@ inline void store_registers(void* p, const Lanes<T>& lanes) {
   }
 }
 
-// Runs of `Bytes` bytes that lie `stride` bytes apart, sixteen bytes at most. The others are 0.
+// Loads kCount runs of `Bytes` bytes, which lie `stride` bytes apart. The rest of the sixteen bytes is 0.
 template <int Bytes, int kCount = 16 / Bytes>
 inline __m128i load_runs(const void* p, ptrdiff_t stride) {
   const char* bytes = static_cast<const char*>(p);
@@ -105,12 +105,12 @@ inline void store_runs(void* p, ptrdiff_t stride, __m128i value) {
   }
 }
 
-template <int W, int kRuns = 16 / W>
+template <int W, int kRuns = kLanes / W>
 inline U8 load(const uint8_t* p, ptrdiff_t stride) {
   return {load_runs<W, kRuns>(p, stride)};
 }
 
-template <int W, int kRuns = 16 / W>
+template <int W, int kRuns = kLanes / W>
 inline I16 load(const uint16_t* p, ptrdiff_t stride) {
   if constexpr (W == 16) {
     return load_registers<int16_t>(p);
@@ -121,9 +121,22 @@ inline I16 load(const uint16_t* p, ptrdiff_t stride) {
   }
 }
 
+template <int W>
+inline U8 load_pair(const uint8_t* p, const uint8_t* q) {
+  const __m128i first = load_runs<W, 1>(p, 0), second = load_runs<W, 1>(q, 0);
+  return {W == 8 ? _mm_unpacklo_epi64(first, second) : _mm_unpacklo_epi32(first, second)};
+}
+
+template <int W>
+inline I16 load_pair(const uint16_t* p, const uint16_t* q) {
+  const __m128i first = load_runs<2 * W, 1>(p, 0), second = load_runs<2 * W, 1>(q, 0);
+  return W == 8 ? join(first, second) : join(_mm_unpacklo_epi64(first, second), __m128i{});
+}
+
 template <int N>
 inline I16 load_repeated(const uint16_t* p) {
 #ifdef __AVX2__
+  if constexpr (N == 16) return load<16>(p, 0);
   if constexpr (N == 8) return {{Reg<int16_t>(_mm256_broadcastsi128_si256(load_runs<16>(p, 0)))}};
   return {{Reg<int16_t>(_mm256_broadcastq_epi64(_mm_loadu_si64(p)))}};
 #else
@@ -131,12 +144,12 @@ inline I16 load_repeated(const uint16_t* p) {
 #endif
 }
 
-template <int W, int kRuns = 16 / W>
+template <int W, int kRuns = kLanes / W>
 inline void store(uint8_t* p, ptrdiff_t stride, const U8& samples) {
   store_runs<W, kRuns>(p, stride, samples.r);
 }
 
-template <int W, int kRuns = 16 / W>
+template <int W, int kRuns = kLanes / W>
 inline void store(uint16_t* p, ptrdiff_t stride, const I16& samples) {
   if constexpr (W == 16) {
     store_registers(p, samples);
@@ -156,7 +169,7 @@ inline void store(int16_t* p, const I16& lanes) {
   store_registers(p, lanes);
 }
 
-// Turns the order of lanes in memory into the one in registers, and back.
+// Turns the order that lanes have in memory into the one that they have in registers, and back.
 inline I32 reorder(const I32& a) {
 #ifdef __AVX2__
   return {{Reg<int32_t>(_mm256_permute2x128_si256(Raw(a.r[0]), Raw(a.r[1]), 0x20)),
@@ -190,19 +203,53 @@ inline void interleave(Raw low, Raw high, Reg<int32_t>* pair) {
   pair[1] = Reg<int32_t>(H264OUT_MM(unpackhi_epi16)(low, high));
 }
 
-inline I32 widen(const I16& a) {
+// Joins the halves of 32-bit numbers.
+inline I32 with_upper_halves(const I16& low, const I16& high) {
   I32 result;
-  for (int i = 0; i < I16::kRegs; ++i) interleave(Raw(a.r[i]), Raw(a.r[i] >> 15), result.r + 2 * i);
+  for (int i = 0; i < I16::kRegs; ++i) interleave(Raw(low.r[i]), Raw(high.r[i]), result.r + 2 * i);
   return result;
 }
 
-inline I32 multiply_wide(const I16& a, const I16& b) {
-  I32 result;
-  for (int i = 0; i < I16::kRegs; ++i) {
-    const Raw high = H264OUT_MM(mulhi_epu16)(Raw(a.r[i]), Raw(b.r[i]));
-    interleave(H264OUT_MM(mullo_epi16)(Raw(a.r[i]), Raw(b.r[i])), high, result.r + 2 * i);
-  }
+inline I32 widen(const I16& a) {
+  return with_upper_halves(a, a >> 15);
+}
+
+inline I32x8 widen_lower(const I16& a) {
+#ifdef __AVX2__
+  return {{Reg<int32_t>(_mm256_cvtepi16_epi32(lower_half(a.r)))}};
+#else
+  I32x8 result;
+  interleave(Raw(a.r[0]), Raw(a.r[0] >> 15), result.r);
   return result;
+#endif
+}
+
+template <int N>
+inline I32x8 load_wide(const uint16_t* p) {
+  const __m128i numbers = load_runs<2 * N, 1>(p, 0);
+#ifdef __AVX2__
+  return {{Reg<int32_t>(_mm256_cvtepu16_epi32(numbers))}};
+#else
+  I32x8 result;
+  interleave(numbers, Raw{}, result.r);
+  return result;
+#endif
+}
+
+inline I16 multiply_high(const I16& a, const I16& b) {
+  return each(a, b, [](auto x, auto y) { return Reg<int16_t>(H264OUT_MM(mulhi_epu16)(Raw(x), Raw(y))); });
+}
+
+inline I16 multiply_high_signed(const I16& a, const I16& b) {
+  return each(a, b, [](auto x, auto y) { return Reg<int16_t>(H264OUT_MM(mulhi_epi16)(Raw(x), Raw(y))); });
+}
+
+inline I32 multiply_wide(const I16& a, const I16& b) {
+  return with_upper_halves(a * b, multiply_high(a, b));
+}
+
+inline I32 multiply_wide_signed(const I16& a, const I16& b) {
+  return with_upper_halves(a * b, multiply_high_signed(a, b));
 }
 
 inline U8 narrow(const I16& a) {
@@ -217,8 +264,25 @@ inline I16 narrow(const I32& a) {
   return result;
 }
 
+inline I16 narrow(const I32x8& a) {
+#ifdef __AVX2__
+  return join(_mm_packs_epi32(lower_half(a.r), upper_half(a.r)), __m128i{});
+#else
+  return join(_mm_packs_epi32(Raw(a.r[0]), Raw(a.r[1])), __m128i{});
+#endif
+}
+
 inline I16 truncate(const I32& a) {
+#ifdef __SSE4_1__
+  I16 result;
+  for (int i = 0; i < I16::kRegs; ++i) {
+    const auto low = [&](int half) { return Raw(a.r[2 * i + half] & 0xffff); };
+    result.r[i] = Reg<int16_t>(H264OUT_MM(packus_epi32)(low(0), low(1)));
+  }
+  return result;
+#else
   return narrow(a << 16 >> 16);
+#endif
 }
 
 // ---- Arithmetic
@@ -244,6 +308,14 @@ inline uint32_t nonzero_lanes(const I16& a) {
   return 0xffff & ~_mm_movemask_epi8(_mm_packs_epi16(lower_half(zero.r), upper_half(zero.r)));
 }
 
+inline bool any_lane(const I16& a) {
+#ifdef __AVX2__
+  return !_mm256_testz_si256(Raw(a.r[0]), Raw(a.r[0]));
+#else
+  return nonzero_lanes(a) != 0;
+#endif
+}
+
 inline uint32_t lanes_in_use(const I16& mask) {
   uint64_t bytes = 0;
   for (int i = 0; i < I16::kRegs; ++i) bytes |= uint32_t(H264OUT_MM(movemask_epi8)(Raw(mask.r[i]))) << 16 * i;
@@ -251,7 +323,7 @@ inline uint32_t lanes_in_use(const I16& mask) {
 }
 
 #ifdef __SSSE3__
-// table[lane], for lanes of 0 to 15 and a table that begins with 0.
+// Returns table[lane] for each lane. Lanes are 0 to 15, and the table begins with 0.
 inline I16 look_up(const uint8_t (&table)[16], const I16& a) {
   const __m128i entries = load_runs<16>(table, 0);
   return each(a, join(entries, entries),
@@ -348,7 +420,9 @@ H264OUT_INLINE void store_columns(uint8_t* p, ptrdiff_t second, ptrdiff_t stride
 }
 
 // Transposes the 4x4 blocks in registers `from` of four rows into registers `to` of four other rows.
-H264OUT_INLINE void transpose_registers(const I32* rows, int from, I32* transposed, int to) {
+template <int kCount>
+H264OUT_INLINE void transpose_registers(const Lanes<int32_t, kCount>* rows, int from,
+                                        Lanes<int32_t, kCount>* transposed, int to) {
   Raw r[4];
   for (int y = 0; y < 4; ++y) r[y] = Raw(rows[y].r[from]);
   interleave_rows<int32_t>(r);
@@ -356,8 +430,9 @@ H264OUT_INLINE void transpose_registers(const I32* rows, int from, I32* transpos
   for (int y = 0; y < 4; ++y) transposed[y].r[to] = Reg<int32_t>(r[y]);
 }
 
-H264OUT_INLINE void transpose4(I32 (&rows)[4]) {
-  for (int i = 0; i < I32::kRegs; ++i) transpose_registers(rows, i, rows, i);
+template <int kCount>
+H264OUT_INLINE void transpose4(Lanes<int32_t, kCount> (&rows)[4]) {
+  for (int i = 0; i < Lanes<int32_t, kCount>::kRegs; ++i) transpose_registers(rows, i, rows, i);
 }
 
 H264OUT_INLINE void transpose8(I32 (&rows)[8]) {
@@ -372,9 +447,71 @@ H264OUT_INLINE void transpose8(I32 (&rows)[8]) {
   for (int y = 0; y < 8; ++y) rows[y] = transposed[y];
 }
 
+// On the AVX2 level, the halves of a register are transposed as 4x4 blocks, and then change places.
+H264OUT_INLINE void transpose8(I32x8 (&rows)[8]) {
+#ifdef __AVX2__
+  Raw upper[4], lower[4];
+  for (int y = 0; y < 4; ++y) upper[y] = Raw(rows[y].r[0]), lower[y] = Raw(rows[4 + y].r[0]);
+  interleave_rows<int32_t>(upper);
+  interleave_rows<int32_t>(upper);
+  interleave_rows<int32_t>(lower);
+  interleave_rows<int32_t>(lower);
+  for (int x = 0; x < 4; ++x) {
+    rows[x].r[0] = Reg<int32_t>(_mm256_permute2x128_si256(upper[x], lower[x], 0x20));
+    rows[4 + x].r[0] = Reg<int32_t>(_mm256_permute2x128_si256(upper[x], lower[x], 0x31));
+  }
+#else
+  Raw quadrants[2][2][4];
+  for (int y = 0; y < 8; ++y)
+    for (int right = 0; right < 2; ++right) quadrants[y / 4][right][y % 4] = Raw(rows[y].r[right]);
+  for (auto& half : quadrants) {
+    for (auto& quadrant : half) {
+      interleave_rows<int32_t>(quadrant);
+      interleave_rows<int32_t>(quadrant);
+    }
+  }
+  for (int y = 0; y < 8; ++y)
+    for (int right = 0; right < 2; ++right) rows[y].r[right] = Reg<int32_t>(quadrants[right][y / 4][y % 4]);
+#endif
+}
+
+// ---- Single blocks
+
+// Moves lanes 4 to 7 into the place of lanes 0 to 3.
+inline __m128i upper_quarter(__m128i a) {
+  return _mm_unpackhi_epi64(a, a);
+}
+
+template <int N>
+H264OUT_INLINE void join_rows(I16 (&block)[N * N / 16], const I16 (&rows)[N]) {
+  const auto row = [&](int y) { return lower_half(rows[y].r); };
+  if constexpr (N == 4) {
+    block[0] = join(_mm_unpacklo_epi64(row(0), row(1)), _mm_unpacklo_epi64(row(2), row(3)));
+  } else {
+    for (int i = 0; i < N / 2; ++i) block[i] = join(row(2 * i), row(2 * i + 1));
+  }
+}
+
+template <int N>
+H264OUT_INLINE void split_rows(I16 (&rows)[N], const I16 (&block)[N * N / 16]) {
+  const auto set = [&](int y, __m128i lanes) { rows[y] = join(lanes, lanes); };
+  for (int i = 0; i < N * N / 16; ++i) {
+    const __m128i lower = lower_half(block[i].r), upper = upper_half(block[i].r);
+    if constexpr (N == 4) {
+      set(0, lower);
+      set(1, upper_quarter(lower));
+      set(2, upper);
+      set(3, upper_quarter(upper));
+    } else {
+      set(2 * i, lower);
+      set(2 * i + 1, upper);
+    }
+  }
+}
+
 // ---- Sums
 
-// The sum of the lanes of a register.
+// Adds up the four lanes of a register.
 inline uint32_t sum_of_lanes(__m128i a) {
   const __m128i pairs = _mm_add_epi32(a, _mm_unpackhi_epi64(a, a));
   return _mm_cvtsi128_si32(_mm_add_epi32(pairs, _mm_shuffle_epi32(pairs, 1)));
@@ -388,7 +525,7 @@ class ByteDifferenceSum {
   uint32_t right() const { return _mm_cvtsi128_si32(_mm_unpackhi_epi64(sums_, sums_)); }
   uint32_t total() const { return _mm_cvtsi128_si32(_mm_add_epi32(sums_, _mm_unpackhi_epi64(sums_, sums_))); }
 
-  // Left and right, each with 32 bits of zero behind it.
+  // The sums of the left and the right lanes, each with 32 bits of zero behind it.
   __m128i halves() const { return sums_; }
 
  private:
@@ -407,6 +544,14 @@ class LaneSum {
     for (int i = 0; i < I16::kRegs; ++i) sums_[i] += Sum(H264OUT_MM(madd_epi16)(Raw(a.r[i]), Raw(b.r[i])));
   }
 
+  // Adds lanes that hold numbers without a sign.
+  void add_unsigned(const I16& a) {
+    for (int i = 0; i < I16::kRegs; ++i) {
+      const Sum pairs = Sum(a.r[i]);
+      sums_[i] += (pairs & 0xffff) + (pairs >> 16);
+    }
+  }
+
   void add_squares(const I16& a) { add_products(a, a); }
 
   void add_differences(const I16& a, const I16& b) { add(abs(a - b)); }
@@ -414,6 +559,14 @@ class LaneSum {
   uint32_t left() const { return sum_of_lanes(lower_half(sums_)); }
   uint32_t right() const { return sum_of_lanes(upper_half(sums_)); }
   uint32_t total() const { return sum_of_lanes(_mm_add_epi32(lower_half(sums_), upper_half(sums_))); }
+
+  // Stores the sums of lanes 0 to 3, 4 to 7, 8 to 11 and 12 to 15.
+  void store_quarters(uint32_t* sums) const {
+    const __m128i lower = lower_half(sums_), upper = upper_half(sums_);
+    const __m128i first = _mm_unpacklo_epi32(lower, upper), second = _mm_unpackhi_epi32(lower, upper);
+    store_runs<16>(sums, 0,
+                   _mm_add_epi32(_mm_unpacklo_epi32(first, second), _mm_unpackhi_epi32(first, second)));
+  }
 
  private:
   using Sum = Wrapping<int32_t>;

@@ -1,4 +1,5 @@
-// Coding of residuals: samples to levels, and back to the samples that a decoder will see.
+// These kernels code residuals: they turn samples into levels, and these back into the samples that a decoder
+// will see.
 
 #include "pixel/rearrange.h"
 #include "residual/transform.inl"
@@ -8,7 +9,8 @@ namespace {
 
 // --- Levels
 
-// Scan orders (clauses 8.5.6 and 8.5.7), frame and field, as positions in the lanes of a band: 16 * u + v.
+// The scan orders of frame and field macroblocks (clauses 8.5.6 and 8.5.7). The coefficient of horizontal
+// frequency u and vertical frequency v is written as 16 * u + v, which is its place in a band.
 constexpr uint8_t kScan4x4[2][16] = {{0, 16, 1, 2, 17, 32, 48, 33, 18, 3, 19, 34, 49, 50, 35, 51},
                                      {0, 1, 16, 2, 3, 17, 18, 19, 32, 33, 34, 35, 48, 49, 50, 51}};
 constexpr uint8_t kScan8x8[2][64] = {
@@ -19,62 +21,102 @@ constexpr uint8_t kScan8x8[2][64] = {
      64, 50, 36, 37, 38, 39, 51, 65, 80,  66,  52,  53,  54,  55,  67,  81,  96,  82,  68,  69, 70, 71,
      83, 97, 98, 84, 85, 86, 87, 99, 112, 113, 100, 101, 102, 103, 114, 115, 116, 117, 118, 119}};
 
-template <bool kField, int kBlock>
-constexpr Order<16> kOrder4x4 = make_order<16>([](int i) { return kScan4x4[kField][i] + 4 * kBlock; });
+// Returns where a level lies if the columns of its block are kPitch numbers apart: 16 in a band, and the size
+// of the block where it stands alone.
+template <int kPitch>
+constexpr int in_columns(int position) {
+  return position / 16 * kPitch + position % 16;
+}
 
-template <bool kField, bool kSplit>
-constexpr Order<64> kOrder8x8 = make_order<64>([](int i) {
-  return kScan8x8[kField][kSplit ? i % 16 * 4 + i / 16 : i];
+template <bool kField, int kPitch, int kFirst = 0>
+constexpr Order<16> kOrder4x4 = make_order<16>([](int i) {
+  return kFirst + in_columns<kPitch>(kScan4x4[kField][i]);
 });
 
-// Bit 15 - i: block i of a band of 4x4 blocks has one of these lanes.
-inline uint32_t blocks_of_lanes(uint32_t lanes) {
+template <bool kField, int kPitch, bool kSplit>
+constexpr Order<64> kOrder8x8 = make_order<64>([](int i) {
+  return in_columns<kPitch>(kScan8x8[kField][kSplit ? i % 16 * 4 + i / 16 : i]);
+});
+
+// Bit of the first block of a macroblock in nz_mask.
+constexpr uint32_t kFirstBlock = 0x8000;
+
+// Writes the four 4x4 blocks of a band in scan order. Returns their bits in nz_mask, as if the first were the
+// first of the macroblock. `lanes` has a bit for every lane with levels.
+template <bool kField>
+H264OUT_INLINE uint32_t write_band(int16_t* groups, const int16_t (&levels)[4][16], uint32_t lanes, bool) {
+  rearrange<kOrder4x4<kField, 16, 0>>(groups, &levels[0][0]);
+  rearrange<kOrder4x4<kField, 16, 4>>(groups + 16, &levels[0][0]);
+  rearrange<kOrder4x4<kField, 16, 0>>(groups + 32, &levels[0][0] + 8);
+  rearrange<kOrder4x4<kField, 16, 4>>(groups + 48, &levels[0][0] + 8);
+  // Block k has levels if one of the bits from 4 * k on is set. The product moves that to bit 15 - k.
   const uint32_t pairs = lanes | lanes >> 1, blocks = (pairs | pairs >> 2) & 0x1111;
   return blocks * 0x8421 & 0xf000;
 }
 
-// These write the first kBlocks blocks of a band in scan order, and return their bits in nz_mask, as if the
-// first were the first of the macroblock. `lanes` are those with levels.
-template <int kBlocks, bool kField>
-H264OUT_INLINE uint32_t write_blocks(int16_t* groups, const int16_t (&levels)[4][16], uint32_t lanes, bool) {
-  rearrange<kOrder4x4<kField, 0>>(groups, &levels[0][0]);
-  if constexpr (kBlocks == 1) return 0x8000;
-  rearrange<kOrder4x4<kField, 1>>(groups + 16, &levels[0][0]);
-  rearrange<kOrder4x4<kField, 0>>(groups + 32, &levels[0][0] + 8);
-  rearrange<kOrder4x4<kField, 1>>(groups + 48, &levels[0][0] + 8);
-  return blocks_of_lanes(lanes);
-}
-
-template <int kBlocks, bool kField>
-H264OUT_INLINE uint32_t write_blocks(int16_t* groups, const int16_t (&levels)[8][16], uint32_t lanes,
-                                     bool cabac) {
+// Does the same for one 8x8 block, which must have levels.
+template <bool kField, int kPitch>
+H264OUT_INLINE uint32_t write_8x8(int16_t* groups, const int16_t* levels, bool cabac) {
+  if (cabac) {
+    rearrange<kOrder8x8<kField, kPitch, false>>(groups, levels);
+    return kFirstBlock;
+  }
+  rearrange<kOrder8x8<kField, kPitch, true>>(groups, levels);
   uint32_t bits = 0;
-  for (int block = 0; block < kBlocks; ++block, groups += 64) {
-    if (cabac) {
-      rearrange<kOrder8x8<kField, false>>(groups, &levels[0][0] + 8 * block);
-      bits |= uint32_t{(lanes >> 8 * block & 0xff) != 0} << (15 - 2 * block);
-      continue;
-    }
-    rearrange<kOrder8x8<kField, true>>(groups, &levels[0][0] + 8 * block);
-    for (int i = 0; i < 4; ++i)
-      bits |= uint32_t{nonzero_lanes(load(groups + 16 * i)) != 0} << (15 - 2 * block - i % 2 - i / 2 * 4);
+  for (int i = 0; i < 4; ++i) {
+    const uint32_t coded = any_lane(load(groups + 16 * i));
+    bits |= kFirstBlock * coded >> (i % 2 + i / 2 * 4);
   }
   return bits;
 }
 
-template <int kBlocks, int N>
-H264OUT_INLINE uint32_t write_levels(int16_t* groups, const I16 (&levels)[N], const QuantParams& quant) {
-  I16 any = levels[0];
-  for (int u = 1; u < N; ++u) any = any | levels[u];
-  const uint32_t lanes = nonzero_lanes(any);
-  if (!lanes) return 0;
-
-  alignas(32) int16_t stored[N][16];
-  for (int u = 0; u < N; ++u) store(stored[u], levels[u]);
-  return quant.field_scan ? write_blocks<kBlocks, true>(groups, stored, lanes, quant.cabac)
-                          : write_blocks<kBlocks, false>(groups, stored, lanes, quant.cabac);
+// Does the same for a band of two 8x8 blocks.
+template <bool kField>
+H264OUT_INLINE uint32_t write_band(int16_t* groups, const int16_t (&levels)[8][16], uint32_t lanes,
+                                   bool cabac) {
+  uint32_t bits = 0;
+  for (int block = 0; block < 2; ++block) {
+    if (lanes >> 8 * block & 0xff)
+      bits |= write_8x8<kField, 16>(groups + 64 * block, &levels[0][0] + 8 * block, cabac) >> 2 * block;
+  }
+  return bits;
 }
 
+template <int N>
+H264OUT_INLINE I16 union_of(const I16 (&levels)[N]) {
+  I16 any = levels[0];
+  for (int i = 1; i < N; ++i) any = any | levels[i];
+  return any;
+}
+
+template <int N>
+H264OUT_INLINE uint32_t write_levels(int16_t* groups, const I16 (&levels)[N], const QuantParams& quant) {
+  const uint32_t lanes = nonzero_lanes(union_of(levels));
+  if (!lanes) return 0;
+  alignas(32) int16_t stored[N][16];
+  for (int u = 0; u < N; ++u) store(stored[u], levels[u]);
+  return quant.field_scan ? write_band<true>(groups, stored, lanes, quant.cabac)
+                          : write_band<false>(groups, stored, lanes, quant.cabac);
+}
+
+// Does the same for one block alone.
+template <int N>
+H264OUT_INLINE uint32_t write_block(int16_t* groups, const BlockLevels<N>& levels, const QuantParams& quant) {
+  if (!any_lane(union_of(levels))) return 0;
+  alignas(32) int16_t stored[N * N];
+  for (int i = 0; i < N * N / 16; ++i) store(stored + 16 * i, levels[i]);
+  if constexpr (N == 8) {
+    return quant.field_scan ? write_8x8<true, 8>(groups, stored, quant.cabac)
+                            : write_8x8<false, 8>(groups, stored, quant.cabac);
+  }
+  if (quant.field_scan)
+    rearrange<kOrder4x4<true, 4>>(groups, stored);
+  else
+    rearrange<kOrder4x4<false, 4>>(groups, stored);
+  return kFirstBlock;
+}
+
+// Returns the coded_block_pattern of luma.
 inline uint8_t luma_cbp(uint32_t nz_mask) {
   const uint32_t rows = nz_mask | nz_mask >> 4, any = rows | rows >> 1;
   return (any >> 10 & 1) | (any >> 7 & 2) | (any & 4) | (any << 3 & 8);
@@ -82,22 +124,24 @@ inline uint8_t luma_cbp(uint32_t nz_mask) {
 
 // --- Blocks with all their levels together
 
-// Codes blocks of NxN samples in the macroblock: all of a row (W = 16), or one (W = N), which takes the first
-// lanes. Returns their bits in nz_mask, as if the first were the first of the macroblock.
-template <int N, int W, typename Pixel>
-uint32_t code_blocks(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* groups,
-                     const QuantRows& rows, const QuantParams& quant) {
-  constexpr Steps kInMacroblock = {16, 0}, kPacked = {W, 0};  // with one run
+constexpr Steps kInMacroblock = {16, 0};
+
+// Codes the blocks of NxN samples that lie side by side in the macroblock. Returns their bits in nz_mask, as
+// if the first were the first of the macroblock.
+template <int N, typename Pixel>
+H264OUT_INLINE uint32_t code_band(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* groups,
+                                  const QuantParams& quant) {
+  const QuantRows& rows = quant.set[1];
   Wide<Pixel> c[N];
   I16 levels[N];
-  forward<W, 1>(c, src, kInMacroblock, pred, kPacked);
-  quantise(levels, c, rows, quant.qp_per + N / 8);
-  const uint32_t bits = write_levels<W / N>(groups, levels, quant);
+  forward<16>(c, src, kInMacroblock, pred, kInMacroblock);
+  quantise<N>(levels, c, rows, quant.qp_per + N / 8);
+  const uint32_t bits = write_levels(groups, levels, quant);
   if (bits) {
     dequantise(c, levels, rows, quant.qp_per);
-    reconstruct<W, 1>(recon, kInMacroblock, pred, kPacked, c, quant.max_sample);
+    reconstruct<16>(recon, kInMacroblock, pred, kInMacroblock, c, quant.max_sample);
   } else {
-    for (int y = 0; y < N; ++y) std::memcpy(recon + 16 * y, pred + W * y, W * sizeof(Pixel));
+    std::memcpy(recon, pred, N * 16 * sizeof(Pixel));
   }
   return bits;
 }
@@ -107,13 +151,32 @@ void code_inter(BlkCodeJob<Pixel>& job, const QuantParams& quant) {
   uint32_t mask = 0;
   for (int y = 0; y < 16; y += N) {
     const int at = 16 * y;
-    mask |= code_blocks<N, 16>(job.recon + at, job.src + at, job.pred + at, job.ac_levels + at, quant.set[1],
-                               quant) >>
-            y;
+    mask |= code_band<N>(job.recon + at, job.src + at, job.pred + at, job.ac_levels + at, quant) >> y;
   }
   job.nz_mask = static_cast<uint16_t>(mask);
   job.cbp = luma_cbp(mask);
   job.dc_nonzero = false;
+}
+
+// Codes one block, whose prediction is packed, in the same way.
+template <int N, typename Pixel>
+H264OUT_INLINE uint32_t code_block(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* groups,
+                                   const QuantParams& quant) {
+  using Row = std::conditional_t<sizeof(Pixel) == 1, I16, I32x8>;
+  constexpr Steps kPacked = {N, 0};
+  const QuantRows& rows = quant.set[0];
+  Row c[N];
+  BlockLevels<N> levels;
+  forward<N, 1>(c, src, kInMacroblock, pred, kPacked);
+  quantise_block(levels, c, rows, quant.qp_per + N / 8);
+  const uint32_t bits = write_block<N>(groups, levels, quant);
+  if (bits) {
+    dequantise_block(c, levels, rows, quant.qp_per);
+    reconstruct<N, 1>(recon, kInMacroblock, pred, kPacked, c, quant.max_sample);
+  } else {
+    for (int y = 0; y < N; ++y) std::memcpy(recon + 16 * y, pred + N * y, N * sizeof(Pixel));
+  }
+  return bits;
 }
 
 template <int N, typename Pixel>
@@ -121,10 +184,10 @@ void code_intra(BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const Q
   const int at = N * (x + 16 * y);
   const int group = N * N * (x + 16 / N * y);
   const uint32_t bits =
-      code_blocks<N, N>(job.recon + at, job.src + at, pred, job.ac_levels + group, quant.set[0], quant) >>
-      N / 4 * (x + 4 * y);
+      code_block<N>(job.recon + at, job.src + at, pred, job.ac_levels + group, quant) >> N / 4 * (x + 4 * y);
+  const int quadrant = N * x / 8 + N * y / 8 * 2;
   job.nz_mask |= bits;
-  job.cbp |= luma_cbp(bits);
+  job.cbp |= uint32_t{bits != 0} << quadrant;
 }
 
 // --- DC levels that are coded apart
@@ -132,7 +195,7 @@ void code_intra(BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const Q
 // Quantises `count` DC coefficients in place. Returns whether any level is left.
 template <typename Pixel>
 bool quantise_dc(int32_t* c, int count, const QuantRows& rows, int qp_per, int limit) {
-  // Of 10-bit samples, a product can take 33 bits.
+  // The products of 10-bit samples can take 33 bits.
   using Product = std::conditional_t<sizeof(Pixel) == 1, uint32_t, uint64_t>;
   const Product factor = rows.quant_mul[0], offset = Product{rows.round_off[0]} << (qp_per + 1);
   const int shift = 16 + qp_per;
@@ -171,7 +234,7 @@ void write_dc4x4(int16_t* levels, const int32_t* dc) {
 // These take the DC coefficients of a component's blocks in raster order, write their levels, and leave what
 // a decoder makes of them. They return whether there is any level.
 
-// Intra 16x16 luma (8.5.10) and 4:4:4 chroma.
+// This one is for luma of intra 16x16 macroblocks (8.5.10), and for 4:4:4 chroma.
 template <typename Pixel>
 bool code_dc4x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
   for (int i = 0; i < 16; ++i) dc[i] >>= 1;
@@ -187,7 +250,7 @@ bool code_dc4x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const Qu
   return any;
 }
 
-// 4:2:0 (8.5.11).
+// This one is for 4:2:0 chroma (8.5.11).
 template <typename Pixel>
 bool code_dc2x2(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
   const auto hadamard2x2 = [dc] {
@@ -205,7 +268,7 @@ bool code_dc2x2(int32_t* dc, int16_t* levels, const QuantParams& quant, const Qu
   return any;
 }
 
-// 4:2:2 (8.5.11).
+// This one is for 4:2:2 chroma (8.5.11).
 template <typename Pixel>
 bool code_dc2x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const QuantRows& rows) {
   int32_t f[8];  // column by column
@@ -230,7 +293,7 @@ bool code_dc2x4(int32_t* dc, int16_t* levels, const QuantParams& quant, const Qu
 
 // --- Areas of 4x4 blocks with DC levels apart
 
-// A band without AC levels: the residual of each block is flat.
+// Reconstructs a band without AC levels, where the residual of each block is flat.
 template <int W, typename Pixel>
 H264OUT_INLINE void add_dc(Pixel* recon, const Pixel* pred, Steps steps, const int32_t* dc, int max) {
   using T = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
@@ -246,8 +309,8 @@ struct CodedArea {
   bool dc_nonzero;
 };
 
-// Codes a component, 8 or 16 columns wide. `code_dc` is one of the functions above. Bands follow one another
-// by 64 samples in any case: in 8 columns, a band is made of two rows of blocks.
+// Codes a component that is 8 or 16 columns wide. `code_dc` is one of the functions above. Bands follow one
+// another by 64 samples in any case: in 8 columns, a band is made of two rows of blocks.
 template <int W, int kBands, typename Pixel, typename CodeDc>
 CodedArea code_area(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* groups, const QuantRows& rows,
                     const QuantParams& quant, CodeDc code_dc) {
@@ -262,12 +325,12 @@ CodedArea code_area(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* 
     store(first_row, c[0]);
     for (int i = 0; i < 4; ++i) dc[4 * band + i] = first_row[4 * i];
     c[0] = c[0] - spread<T>(dc[4 * band], dc[4 * band + 1], dc[4 * band + 2], dc[4 * band + 3]);
-    quantise(levels[band], c, rows, quant.qp_per);
+    quantise<4>(levels[band], c, rows, quant.qp_per);
   }
 
   CodedArea result = {0, code_dc(dc)};
   for (int band = 0; band < kBands; ++band) {
-    const uint32_t bits = write_levels<4>(groups + 64 * band, levels[band], quant);
+    const uint32_t bits = write_levels(groups + 64 * band, levels[band], quant);
     result.ac_mask = static_cast<uint16_t>(result.ac_mask << 4 | bits >> 12);
     if (!bits && result.dc_nonzero) {
       add_dc<W>(recon + 64 * band, pred + 64 * band, kSteps, dc + 4 * band, quant.max_sample);

@@ -1,7 +1,7 @@
-// Intra prediction (clause 8.3).
+// These kernels predict blocks from their neighbours in the same picture (clause 8.3).
 
+#include "pixel/metrics.inl"
 #include "pixel/rearrange.h"
-#include "pixel/vec.h"
 #include "residual/kernels.h"
 
 namespace h264out::H264OUT_LEVEL {
@@ -31,7 +31,7 @@ int sum(const Pixel* samples, int count) {
   return total;
 }
 
-// The mean of the neighbours that are available.
+// Returns the mean of the neighbours that are available, or the middle value without any.
 template <int N, typename Pixel>
 int mean(const Pixel* corner, uint32_t available, int max) {
   constexpr int kLog2 = N == 4 ? 2 : N == 8 ? 3 : 4;
@@ -45,17 +45,17 @@ int mean(const Pixel* corner, uint32_t available, int max) {
 template <int W, int H, typename Pixel>
 void fill_ramp(Pixel* dst, int origin, int b, int c, int max) {
   using T = typename std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
-  alignas(64) static constexpr T kLanes[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
-  const Lanes<T> lanes = load(kLanes), row = lanes >> (W == 8 ? 3 : 4);
+  alignas(64) static constexpr T kLaneNumbers[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  const Lanes<T> lanes = load(kLaneNumbers), row = lanes >> (W == 8 ? 3 : 4);
   Lanes<T> values = lanes * b + row * (c - W * b) + origin;
-  const Lanes<T> step = splat(static_cast<T>(16 / W * c));
+  const Lanes<T> step = splat(static_cast<T>(kLanes / W * c));
   for (int i = 0; i < W * H; i += 16) {
     store<16>(dst + i, 0, to_samples(values >> 5, max));
     values = values + step;
   }
 }
 
-// Clauses 8.3.3.4 and 8.3.4.4.
+// Predicts a plane through the neighbours (clauses 8.3.3.4 and 8.3.4.4).
 template <int W, int H, typename Pixel>
 void predict_plane(Pixel* dst, const Pixel* corner, int max) {
   constexpr int kMidX = W / 2 - 1, kMidY = H / 2 - 1;
@@ -81,7 +81,7 @@ struct EdgeForms {
 
   alignas(32) Pixel samples[3 * kSize];
 
-  // The edge begins at from[kFirst].
+  // Makes the three forms of the edge that begins at from[kFirst].
   template <int kFirst>
   H264OUT_INLINE void fill_from(const Pixel* from) {
     alignas(32) Pixel before[kSize], after[kSize];
@@ -97,7 +97,7 @@ struct EdgeForms {
     }
   }
 
-  // Clauses 8.3.1.2 and 8.3.2.2.
+  // Returns which of `samples` predicts sample (x, y) in a mode (clauses 8.3.1.2 and 8.3.2.2).
   static constexpr int source_of(int mode, int x, int y) {
     const int right = x - y / 2, down = 2 * (N - 1 - y) + x, up = x + 2 * y;
     switch (mode) {
@@ -163,7 +163,7 @@ H264OUT_INLINE void predict_nxn(Pixel* dst, int mode, const EdgeForms<Pixel, N>&
   }
 }
 
-// Clause 8.3.2.2.1. The result is the three-tap form.
+// Filters the edge of an 8x8 block (clause 8.3.2.2.1). The result is the three-tap form.
 template <typename Pixel>
 H264OUT_INLINE EdgeForms<Pixel, 8> filter_reference(const IntraEdge<Pixel>& edge, uint32_t available) {
   EdgeForms<Pixel, 8> forms = forms_of<Pixel, 8>(edge);
@@ -181,7 +181,7 @@ H264OUT_INLINE EdgeForms<Pixel, 8> filter_reference(const IntraEdge<Pixel>& edge
   return forms;
 }
 
-// The edge in the forms that prediction reads.
+// Returns the edge in the forms that prediction reads.
 template <int N, typename Pixel>
 H264OUT_INLINE EdgeForms<Pixel, N> prepare_edge(const IntraEdge<Pixel>& edge, uint32_t available) {
   EdgeForms<Pixel, N> forms;
@@ -198,7 +198,44 @@ void predict_block(Pixel* dst, int mode, const IntraEdge<Pixel>& edge, uint32_t 
   predict_nxn<N>(dst, mode, prepare_edge<N>(edge, available), available, max);
 }
 
+// These measure all predictions of a block, also of modes that its neighbours don't allow: nobody reads what
+// those cost, and to tell them apart takes longer.
+
 template <int N, typename Pixel>
+H264OUT_INLINE void measure_sads(IntraTrials<Pixel, N>& trials, const Pixel* src) {
+  constexpr int kRows = 16 / N;  // of samples in sixteen lanes
+  Narrow<Pixel> source[N / kRows];
+  for (int i = 0; i < N / kRows; ++i) source[i] = load<N>(src + 16 * kRows * i, 16);
+#pragma GCC unroll 9
+  for (int mode = 0; mode < kIntraNxNModes; ++mode) {
+    DifferenceSum<Pixel> sum;
+    for (int i = 0; i < N / kRows; ++i)
+      sum.add_differences(source[i], load<16>(trials.pred[mode] + 16 * i, 0));
+    trials.cost[mode] = sum.total();
+  }
+}
+
+template <typename Pixel>
+H264OUT_INLINE void measure_satds(IntraTrials<Pixel, 8>& trials, const Pixel* src) {
+  for (int mode = 0; mode < kIntraNxNModes; ++mode)
+    trials.cost[mode] = Satd::measure(Block<8, Pixel>{src, 16}, Block<8, Pixel>{trials.pred[mode], 8}, 8);
+}
+
+// Measures four modes at a time, whose predictions lie side by side in the lanes.
+template <typename Pixel>
+H264OUT_INLINE void measure_satds(IntraTrials<Pixel, 4>& trials, const Pixel* src) {
+  I16 source[4];
+  for (int y = 0; y < 4; ++y) source[y] = to_i16(load<4>(src + 16 * y, 0));
+  for (int mode = 0; mode < kIntraNxNModes; mode += 4) {
+    I16 differences[4];
+    for (int y = 0; y < 4; ++y) differences[y] = source[y] - to_i16(load<4>(trials.pred[mode] + 4 * y, 16));
+    LaneSum sum;
+    Satd::add_coefficients<Pixel>(sum, differences);
+    sum.store_quarters(trials.cost + mode);
+  }
+}
+
+template <int N, bool kHadamard, typename Pixel>
 void try_modes(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
                uint32_t available, int max) {
   constexpr uint32_t kNeedTop = 1 << kVertical | 1 << kDownLeft | 1 << kVerticalLeft;
@@ -212,17 +249,13 @@ void try_modes(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<
   trials.modes = modes;
 
   const EdgeForms<Pixel, N> forms = prepare_edge<N>(edge, available);
-  constexpr int kRows = 16 / N;  // of samples in sixteen lanes
-  Narrow<Pixel> source[N / kRows];
-  for (int i = 0; i < N / kRows; ++i) source[i] = load<N>(src + 16 * kRows * i, 16);
 #pragma GCC unroll 9
-  for (int mode = 0; mode < kIntraNxNModes; ++mode) {
-    if (!(modes >> mode & 1)) continue;
-    predict_nxn<N>(trials.pred[mode], mode, forms, available, max);
-    DifferenceSum<Pixel> sad;
-    for (int i = 0; i < N / kRows; ++i)
-      sad.add_differences(source[i], load<16>(trials.pred[mode] + 16 * i, 0));
-    trials.sad[mode] = sad.total();
+  for (int mode = 0; mode < kIntraNxNModes; ++mode)
+    if (modes >> mode & 1) predict_nxn<N>(trials.pred[mode], mode, forms, available, max);
+  if constexpr (kHadamard) {
+    measure_satds(trials, src);
+  } else {
+    measure_sads(trials, src);
   }
 }
 
@@ -243,8 +276,9 @@ void predict_16x16(Pixel* dst, int mode, const IntraEdge<Pixel>& edge, uint32_t 
 
 // --- Chroma
 
-// Clauses 8.3.4.1 to 8.3.4.3: every 4x4 block has its own mean. Blocks of the first row but the first prefer
-// the samples above, blocks of the first column but the first those to the left.
+// Gives every 4x4 block the mean of its own neighbours (clauses 8.3.4.1 to 8.3.4.3). Except for the first
+// block, those of the first row prefer the samples above, and those of the first column the samples to the
+// left.
 template <int W, int H, typename Pixel>
 void predict_chroma_dc(Pixel* dst, const Pixel* corner, uint32_t available, int max) {
 #pragma GCC unroll 4

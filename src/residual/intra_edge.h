@@ -6,7 +6,7 @@
 
 #include "residual/kernels.h"
 
-// Loading the neighbours of a block out of a picture that is being reconstructed.
+// These functions load the neighbours of a block out of a picture that is being reconstructed.
 namespace h264out {
 
 // Which neighbours of the macroblock intra prediction may use, as a set of EdgePart; above right is told
@@ -17,21 +17,21 @@ struct IntraAvailability {
   bool mixed_left = false;  // only one of the two macroblocks to the left is usable
 };
 
-// The edge of a whole component of a macroblock. `first` is its first sample in the picture, and `step` leads
-// from one of its rows to the next.
+// Loads the edge of a whole component of a macroblock. `first` is its first sample in the picture, and `step`
+// leads from one of its rows to the next.
 template <class Pixel>
 void load_edge(const Pixel* first, ptrdiff_t step, int width, int height, uint32_t available,
                IntraEdge<Pixel>& edge) {
-  // Another thread may just write what is not available.
+  // What is not available isn't read: another thread may be writing it.
   if ((available & kEdgeCorner) != 0) edge.corner() = first[-step - 1];
   if ((available & kEdgeTop) != 0) std::copy_n(first - step, width, &edge.top(0));
   if ((available & kEdgeLeft) != 0)
     for (int y = 0; y < height; ++y) edge.left(y) = first[y * step - 1];
 }
 
-// The edge of a luma block of NxN samples in column x and row y of such blocks, and what of it is available.
-// Blocks of the macroblock itself are taken from `recon`, which is packed; `plane` is the macroblock's first
-// sample in the picture.
+// Loads the edge of a luma block of NxN samples in column x and row y of such blocks. Returns which parts of
+// it are available. Blocks of the macroblock itself are taken from `recon`, which is packed; `plane` is the
+// macroblock's first sample in the picture.
 template <int N, class Pixel>
 uint32_t load_block_edge(const Pixel* plane, ptrdiff_t step, const IntraAvailability& around,
                          const Pixel* recon, int x, int y, IntraEdge<Pixel>& edge) {

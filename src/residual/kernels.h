@@ -7,9 +7,10 @@
 
 namespace h264out {
 
-// Intra prediction, and the coding of residuals: transform, quantisation into levels, and the reconstruction
-// that a decoder will see. `Pixel` is uint8_t for 8-bit samples, or uint16_t for samples of up to 10 bits; a
-// picture whose components differ in depth uses uint16_t for all of them. What holds for all kernels:
+// These kernels do intra prediction, and code residuals: they transform them, quantise them into levels, and
+// reconstruct what a decoder will see. `Pixel` is uint8_t for 8-bit samples, or uint16_t for samples of up to
+// 10 bits; a picture whose components differ in depth uses uint16_t for all of them. This holds for all
+// kernels:
 //
 // - Blocks are packed: the rows of a block follow one another without a gap. Only what comments call "in the
 //   macroblock" has the stride of its macroblock: 16 samples for luma and 4:4:4 chroma, 8 for other chroma.
@@ -147,9 +148,11 @@ enum IntraChromaMode { kChromaDc, kChromaHorizontal, kChromaVertical, kChromaPla
 // A 4x4 (N = 4) or 8x8 (N = 8) block predicted in all modes that its neighbours allow.
 template <typename Pixel, int N>
 struct IntraTrials {
-  uint32_t modes;  // bit m: mode m was predicted
-  uint32_t sad[kIntraNxNModes];
-  alignas(64) Pixel pred[kIntraNxNModes][N * N];
+  static constexpr int kRoom = (kIntraNxNModes + 3) / 4 * 4;  // kernels measure four modes at a time
+
+  uint32_t modes;        // bit m: mode m was predicted
+  uint32_t cost[kRoom];  // undefined for modes that were not predicted
+  alignas(64) Pixel pred[kRoom][N * N];
 };
 
 // --- Coding decoded samples again ---
@@ -199,18 +202,20 @@ struct ResidualKernels {
   // Codes Cb and Cr, by chroma_format_idc - 1.
   void (*code_chroma[3])(ChromaCodeJob<Pixel>& job, const QuantParams quant[2]);
 
-  // Intra prediction of one block in a mode that its neighbours allow. `available` is a set of EdgePart; only
-  // DC prediction reads it, and takes the middle value where it finds nothing.
+  // These predict one block in a mode that its neighbours allow. `available` is a set of EdgePart; only DC
+  // prediction reads it, and takes the middle value where it finds nothing.
   using Predict = void(Pixel* dst, int mode, const IntraEdge<Pixel>& edge, uint32_t available, int max);
   Predict* predict_16x16;
   Predict* predict_chroma[3];  // by chroma_format_idc - 1
 
-  // For mode decisions: predicts a block in every mode that its neighbours allow and measures each against
-  // the block `src` in the macroblock. The 8x8 form filters the edge first (8.3.2.2.1).
-  void (*try_4x4)(IntraTrials<Pixel, 4>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
-                  uint32_t available, int max);
-  void (*try_8x8)(IntraTrials<Pixel, 8>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
-                  uint32_t available, int max);
+  // These are for mode decisions. They predict a block in every mode that its neighbours allow, and measure
+  // each against the block `src` in the macroblock, by SAD (entry 0) or SATD (entry 1). The 8x8 form filters
+  // the edge first (8.3.2.2.1).
+  template <int N>
+  using TryModes = void(IntraTrials<Pixel, N>& trials, const Pixel* src, const IntraEdge<Pixel>& edge,
+                        uint32_t available, int max);
+  TryModes<4>* try_4x4[2];
+  TryModes<8>* try_8x8[2];
 
   // The mode decision's model of what levels take, in half bits. Up to the last level of a block, each place
   // counts 2 * se(v) + 1, where se(v) is the length of the signed Exp-Golomb code (9.1) of its level. Every
@@ -220,18 +225,19 @@ struct ResidualKernels {
   uint32_t (*dc_bits)(const BlkCodeJob<Pixel>& job);
   uint32_t (*chroma_bits)(const ChromaCodeJob<Pixel>& job, int blocks);
 
-  // By BlockArea: the coefficients of src - pred, and the samples that levels make of a prediction. `dc`:
-  // scaled DC coefficients of four 4x4 blocks that are coded apart, or null; the levels have zeros there.
+  // For each BlockArea, these make the coefficients of src - pred, and the samples that levels make of a
+  // prediction. `dc` points to the scaled DC coefficients of four 4x4 blocks that are coded apart, where the
+  // levels have zeros; otherwise it is null.
   void (*transform[kBlockAreas])(Coefficient<Pixel>* coefficients, const Pixel* src, const Pixel* pred);
   void (*rebuild[kBlockAreas])(Pixel* dst, const Pixel* pred, const int16_t* levels, const int32_t* dc,
                                const LevelScales& scales, int max);
 
-  // The nearest levels of 4x4 and 8x8 blocks.
+  // These find the nearest levels of 4x4 and 8x8 blocks.
   void (*divide[2])(int16_t* levels, const Coefficient<Pixel>* coefficients, int blocks,
                     const LevelScales& scales);
 
-  // Intra prediction of one 4x4 or 8x8 block in a mode that its neighbours allow, packed. The 8x8 form
-  // filters the edge first.
+  // These predict one 4x4 or 8x8 block, packed, in a mode that its neighbours allow. The 8x8 form filters the
+  // edge first.
   Predict* predict_4x4;
   Predict* predict_8x8;
 };

@@ -1,4 +1,4 @@
-// A model of the bits that the levels of a coded candidate take.
+// These kernels estimate the bits that the levels of a coded candidate take.
 
 #include "pixel/vec.h"
 #include "residual/kernels.h"
@@ -9,7 +9,7 @@ namespace {
 // A level whose magnitude has n bits costs 4 * n + 3 half bits: 2 * se(v) + 1.
 constexpr int kPerPlace = 3, kPerBit = 4, kPerBlock = 2;
 
-// What the bits of a magnitude cost.
+// What the bits of a magnitude cost, for magnitudes up to 15.
 struct SizeCosts {
   alignas(16) uint8_t of[16];
 };
@@ -30,7 +30,7 @@ class LevelCosts {
 #else
     add_bits(size, 1, 8);
 #endif
-    if (lanes_in_use(is_less(splat<int16_t>(15), size)) != 0) [[unlikely]]
+    if (any_lane(size >> 4)) [[unlikely]]
       add_bits(size, 16, 16384);
     return lanes_in_use(is_less(I16{}, size));
   }
@@ -50,7 +50,7 @@ class LevelCosts {
   I16 sum_ = {};
 };
 
-// A group that is not `coded` holds no defined levels.
+// Loads a group of levels. A group that is not `coded` (0) holds no defined levels, and counts as zeros.
 inline I16 load_group(const int16_t* levels, uint32_t coded) {
   return masked(load(levels), splat(static_cast<int16_t>(-coded)));
 }
@@ -101,9 +101,10 @@ uint32_t dc_bits(const BlkCodeJob<Pixel>& job) {
 
 template <typename Pixel>
 uint32_t chroma_bits(const ChromaCodeJob<Pixel>& job, int blocks) {
-  alignas(32) static constexpr int16_t kLanes[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  alignas(32) static constexpr int16_t kLaneNumbers[16] = {0, 1, 2,  3,  4,  5,  6,  7,
+                                                           8, 9, 10, 11, 12, 13, 14, 15};
   if (job.chroma_cbp == 0) return 0;
-  const I16 dc_lanes = is_less(load(kLanes), splat(static_cast<int16_t>(blocks)));
+  const I16 dc_lanes = is_less(load(kLaneNumbers), splat(static_cast<int16_t>(blocks)));
   LevelCosts costs;
   uint32_t places = 0;
   for (const auto& plane : job.plane) {

@@ -8,8 +8,8 @@
 namespace h264out {
 namespace {
 
-// Multipliers for flat lists, by QP' % 6 and class of position. A level is the coefficient times its
-// multiplier, shifted right by 15 + QP' / 6 (4x4) or 16 + QP' / 6 (8x8).
+// These are the multipliers for flat scaling lists, by QP' % 6 and class of position. A level is the
+// coefficient times its multiplier, shifted right by 15 + QP' / 6 (4x4) or 16 + QP' / 6 (8x8).
 constexpr uint16_t kFlat4x4[6][3] = {{13107, 5243, 8066}, {11916, 4660, 7490}, {10082, 4194, 6554},
                                      {9362, 3647, 5825},  {8192, 3355, 5243},  {7282, 2893, 4559}};
 constexpr uint16_t kFlat8x8[6][6] = {
@@ -29,8 +29,8 @@ int flat_multiplier(int rem, int x, int y) {
   return kFlat8x8[rem][kClass[odd][(x % 4 == 2) + (y % 4 == 2)]];
 }
 
-// What is added to a level before its fraction is dropped, in 1 / 32768: for intra blocks of I slices, intra
-// blocks of P and B slices, inter blocks of P slices, inter blocks of B slices.
+// Returns what is added to a level before its fraction is dropped, in 1 / 32768: for intra blocks of I
+// slices, intra blocks of P and B slices, inter blocks of P slices, inter blocks of B slices.
 template <int N>
 std::array<uint16_t, 4> round_offsets(int qp, int x, int y, int quant_optimization) {
   constexpr int kOne = 32768, kThird = kOne * 341 / 1024, kSixth = kThird / 2;
@@ -59,7 +59,7 @@ void QuantTables::fill(Multipliers<N>& multipliers, const uint8_t* weights) {
 
 template <int N>
 void QuantTables::fill(Offsets<N>& offsets, int quant_optimization) {
-  for (int qp = 0; qp < 52; ++qp) {
+  for (int qp = 0; qp <= kMaxQp; ++qp) {
     for (int i = 0; i < N * N; ++i) {
       const auto values = round_offsets<N>(qp, i / N, i % N, quant_optimization);
       for (int r = 0; r < kRoundings; ++r) offsets[r][qp][i] = values[r];

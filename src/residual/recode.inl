@@ -1,12 +1,13 @@
-// Coding decoded samples again: levels by position, at any QP, with rounding to the nearest level.
+// These kernels code decoded samples again, at any QP. Levels keep their position in the block, and are
+// rounded to the nearest.
 
 #include "residual/transform.inl"
 
 namespace h264out::H264OUT_LEVEL {
 namespace {
 
-// Where the samples and the levels of sixteen lanes lie: W samples of a row, then those of the next run. In
-// one block alone, the lanes hold copies.
+// Where the samples and the levels of sixteen lanes lie: `width` samples of a row, then those of the next
+// run. Where there is only one block, the lanes hold copies of it.
 struct AreaLayout {
   int width;      // samples in a run
   Steps samples;  // in the macroblock
@@ -67,7 +68,7 @@ void rebuild_area(Pixel* dst, const Pixel* pred, const int16_t* levels, const in
   reconstruct<kLayout.width>(dst, kLayout.samples, pred, kLayout.prediction, c, max);
 }
 
-// What a coefficient of each position has to be multiplied by, in 1 / 128, for the scale of position 0.
+// The factor, in 1 / 128, that gives the coefficient of each position the scale of position 0.
 template <int N>
 struct PositionWeights {
   int32_t of[N * N];

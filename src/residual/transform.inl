@@ -1,8 +1,8 @@
 #pragma once
 
-// Transforms, quantiser and reconstruction on bands: rows of four 4x4 blocks, or of two 8x8 blocks, side by
-// side in sixteen lanes. Coefficients and levels of a band are in column order: row u holds horizontal
-// frequency u of all blocks, and within a block the lanes hold the vertical frequencies.
+// Transforms, quantiser and reconstruction work on bands: four 4x4 blocks, or two 8x8 blocks, whose rows lie
+// side by side in sixteen lanes. Coefficients and levels of a band are in column order: row u holds
+// horizontal frequency u of all blocks, and within a block the lanes hold the vertical frequencies.
 
 #include "pixel/forward_transform.h"
 #include "pixel/vec.h"
@@ -19,7 +19,7 @@ struct Steps {
 
 // --- One-dimensional transforms
 
-// Clause 8.5.12.2.
+// Transforms 4x4 blocks as clause 8.5.12.2 says.
 template <typename Lane>
 [[gnu::always_inline]] inline void inverse_1d(Lane (&d)[4]) {
   const Lane e0 = d[0] + d[2], e1 = d[0] - d[2], e2 = (d[1] >> 1) - d[3], e3 = d[1] + (d[3] >> 1);
@@ -29,7 +29,7 @@ template <typename Lane>
   d[3] = e0 - e3;
 }
 
-// Clause 8.5.13.
+// Transforms 8x8 blocks as clause 8.5.13 says.
 template <typename Lane>
 [[gnu::always_inline]] inline void inverse_1d(Lane (&d)[8]) {
   const Lane a0 = d[0] + d[4], a2 = d[0] - d[4], a4 = (d[2] >> 1) - d[6], a6 = d[2] + (d[6] >> 1);
@@ -47,8 +47,8 @@ template <typename Lane>
   d[7] = b0 - b7;
 }
 
-template <typename T, int N>
-[[gnu::always_inline]] inline void transpose_blocks(Lanes<T> (&rows)[N]) {
+template <typename Lane, int N>
+[[gnu::always_inline]] inline void transpose_blocks(Lane (&rows)[N]) {
   if constexpr (N == 4) {
     transpose4(rows);
   } else {
@@ -58,10 +58,10 @@ template <typename T, int N>
 
 // --- From samples to coefficients
 
-// Only the first kRuns runs of a row are read; the other lanes are 0.
-template <int W, int kRuns = 16 / W, typename Pixel, typename T, int N>
-[[gnu::always_inline]] inline void forward(Lanes<T> (&c)[N], const Pixel* src, Steps src_steps,
-                                           const Pixel* pred, Steps pred_steps) {
+// Makes coefficients of src - pred. Only the first kRuns runs of a row are read; the other lanes are 0.
+template <int W, int kRuns = kLanes / W, typename Pixel, typename Lane, int N>
+[[gnu::always_inline]] inline void forward(Lane (&c)[N], const Pixel* src, Steps src_steps, const Pixel* pred,
+                                           Steps pred_steps) {
   I16 rows[N];  // the first pass fits into 16 bits at every depth
   for (int y = 0; y < N; ++y) {
     rows[y] = to_i16(load<W, kRuns>(src + y * src_steps.row, src_steps.run)) -
@@ -69,94 +69,129 @@ template <int W, int kRuns = 16 / W, typename Pixel, typename T, int N>
   }
   forward_1d(rows);
   transpose_blocks(rows);
-  for (int u = 0; u < N; ++u) {
-    if constexpr (sizeof(T) == 2) {
-      c[u] = rows[u];
-    } else {
-      c[u] = widen(rows[u]);
-    }
-  }
+  for (int u = 0; u < N; ++u) c[u] = widen_to<Lane>(rows[u]);
   forward_1d(c);
 }
 
 // --- From coefficients to levels
 
-// The quantiser's product and shift ask for magnitudes of 16 bits and for signs of all ones or none.
-inline I16 magnitude(const I16& c) {
-  return abs(c);
+inline I16 sixteen_bits(const I16& c) {
+  return c;
 }
-inline I16 magnitude(const I32& c) {
-  return truncate(abs(c));
-}
-inline I16 sign(const I16& c) {
-  return c >> 15;
-}
-inline I16 sign(const I32& c) {
-  return narrow(c >> 31);
+inline I16 sixteen_bits(const I32& c) {
+  return narrow(c);
 }
 
-// `fraction_bits` are what the product has beyond the 15 bits of a rounding offset.
-template <int N, typename Lane>
-[[gnu::always_inline]] inline void quantise(I16 (&levels)[N], const Lane (&c)[N], const QuantRows& rows,
-                                            int fraction_bits) {
-  for (int u = 0; u < N; ++u) {
-    const I32 product = multiply_wide(magnitude(c[u]), load_repeated<N>(rows.quant_mul + N * u));
-    const I32 offset = widen(load_repeated<N>(rows.round_off + N * u)) << fraction_bits;
-    const I16 level = narrow(shift_right_unsigned(product + offset, 15 + fraction_bits));
-    levels[u] = (level ^ sign(c[u])) - sign(c[u]);
+// Rounding offsets are in 1 / (1 << kOffsetBits) of a level.
+constexpr int kOffsetBits = 15;
+
+// Makes levels of coefficients. Each row of them takes the next kPeriod entries of the quantiser's tables, as
+// often as they fit into it. `fraction_bits` is how many more bits the fraction of a product has than an
+// offset.
+template <int kPeriod, int kRows, typename Lane>
+[[gnu::always_inline]] inline void quantise(I16 (&levels)[kRows], const Lane (&c)[kRows],
+                                            const QuantRows& rows, int fraction_bits) {
+  for (int u = 0; u < kRows; ++u) {
+    const int at = kPeriod * u;
+    const I32 product = multiply_wide(magnitude(c[u]), load_repeated<kPeriod>(rows.quant_mul + at));
+    const I32 offset = widen(load_repeated<kPeriod>(rows.round_off + at)) << fraction_bits;
+    const I16 level = narrow(shift_right_unsigned(product + offset, kOffsetBits + fraction_bits));
+    levels[u] = with_sign_of(level, sixteen_bits(c[u]));
   }
+}
+
+// --- One block alone
+//
+// A band would leave most lanes empty. So the levels of a single block stand in its rows one after another:
+// in column order, sixteen in all lanes.
+
+template <int N>
+using BlockLevels = I16[N * N / 16];
+
+// With 16 bits, the rows are joined before they are quantised.
+template <int N>
+[[gnu::always_inline]] inline void quantise_block(BlockLevels<N>& levels, const I16 (&c)[N],
+                                                  const QuantRows& rows, int fraction_bits) {
+  BlockLevels<N> joined;
+  join_rows(joined, c);
+  quantise<16>(levels, joined, rows, fraction_bits);
+}
+
+// With 32 bits, a row leaves no lane empty, so the rows are joined when they are levels.
+template <int N>
+[[gnu::always_inline]] inline void quantise_block(BlockLevels<N>& levels, const I32x8 (&c)[N],
+                                                  const QuantRows& rows, int fraction_bits) {
+  I16 narrow_levels[N];
+  for (int u = 0; u < N; ++u) {
+    const I32x8 product = abs(c[u]) * load_wide<N>(rows.quant_mul + N * u);
+    const I32x8 offset = load_wide<N>(rows.round_off + N * u) << fraction_bits;
+    const I32x8 size = shift_right_unsigned(product + offset, kOffsetBits + fraction_bits);
+    narrow_levels[u] = narrow(with_sign_of(min(size, splat<int32_t, 8>(kMaxLevel)), c[u]));
+  }
+  join_rows(levels, narrow_levels);
 }
 
 // --- From levels to samples
 
-inline I32 multiply_signed(const I16& a, const I16& positive) {
-  const I32 sign_a = widen(a >> 15);
-  return (multiply_wide(abs(a), positive) ^ sign_a) - sign_a;
-}
-
-// The upper halves of signed products.
-inline I16 multiply_high(const I16& a, const I16& b) {
-#ifdef H264OUT_LEVEL_plain
-  return truncate(multiply_signed(a, b) >> 16);
-#else
-  return each(a, b, [](auto x, auto y) { return Reg<int16_t>(H264OUT_MM(mulhi_epi16)(Raw(x), Raw(y))); });
-#endif
-}
-
-// Clauses 8.5.12.1 and 8.5.13: level * factor * 2^(qp_per - shift), rounded. With 8-bit samples, residuals of
-// full contrast can overflow 16 bits at high QPs. They wrap, here and in the inverse transform, as in
-// FFmpeg's H.264 decoder (seen in 5.1).
+// Returns level * factor * 2^(qp_per - shift), rounded (clauses 8.5.12.1 and 8.5.13). With 8-bit samples,
+// residuals of full contrast can overflow 16 bits at high QPs. They wrap, here and in the inverse transform,
+// as in FFmpeg's H.264 decoder (seen in 5.1).
 template <typename T>
 inline Lanes<T> scale(const I16& level, const I16& factor, int qp_per, int shift) {
   if constexpr (sizeof(T) == 4) {
-    return ((multiply_signed(level, factor) << qp_per) + splat(1 << (shift - 1))) >> shift;
+    return ((multiply_wide_signed(level, factor) << qp_per) + splat(1 << (shift - 1))) >> shift;
   } else {
     const I16 low = level * factor;
     if (qp_per >= shift) return low << (qp_per - shift);
     // A right shift of the 32-bit product, plus the last bit that it drops.
     const int right = shift - qp_per;
-    return (multiply_high(level, factor) << (16 - right)) + shift_right_unsigned(low, right) +
+    return (multiply_high_signed(level, factor) << (16 - right)) + shift_right_unsigned(low, right) +
            shift_right_unsigned(low << (16 - right), 15);
   }
 }
 
+// The shift that ends the scaling of NxN blocks.
+template <int N>
+inline constexpr int kScaleShift = N == 4 ? 4 : 6;
+
 template <typename T, int N>
 [[gnu::always_inline]] inline void dequantise(Lanes<T> (&c)[N], const I16 (&levels)[N], const QuantRows& rows,
                                               int qp_per) {
+  for (int u = 0; u < N; ++u)
+    c[u] = scale<T>(levels[u], load_repeated<N>(rows.dequant_mul + N * u), qp_per, kScaleShift<N>);
+}
+
+// Does the same for one block alone.
+template <int N>
+[[gnu::always_inline]] inline void dequantise_block(I16 (&c)[N], const BlockLevels<N>& levels,
+                                                    const QuantRows& rows, int qp_per) {
+  BlockLevels<N> scaled;
+  for (int i = 0; i < N * N / 16; ++i)
+    scaled[i] = scale<int16_t>(levels[i], load<16>(rows.dequant_mul + 16 * i, 0), qp_per, kScaleShift<N>);
+  split_rows(c, scaled);
+}
+
+template <int N>
+[[gnu::always_inline]] inline void dequantise_block(I32x8 (&c)[N], const BlockLevels<N>& levels,
+                                                    const QuantRows& rows, int qp_per) {
+  constexpr int kShift = kScaleShift<N>;
+  I16 split[N];
+  split_rows(split, levels);
   for (int u = 0; u < N; ++u) {
-    c[u] = scale<T>(levels[u], load_repeated<N>(rows.dequant_mul + N * u), qp_per, N == 4 ? 4 : 6);
+    const I32x8 product = widen_lower(split[u]) * load_wide<N>(rows.dequant_mul + N * u);
+    c[u] = ((product << qp_per) + (1 << (kShift - 1))) >> kShift;
   }
 }
 
-template <int W, int kRuns = 16 / W, typename Pixel, typename T, int N>
+template <int W, int kRuns = kLanes / W, typename Pixel, typename Lane, int N>
 [[gnu::always_inline]] inline void reconstruct(Pixel* recon, Steps recon_steps, const Pixel* pred,
-                                               Steps pred_steps, Lanes<T> (&c)[N], int max) {
+                                               Steps pred_steps, Lane (&c)[N], int max) {
   inverse_1d(c);
   transpose_blocks(c);
   inverse_1d(c);
   for (int y = 0; y < N; ++y) {
-    const Lanes<T> residual = (c[y] + splat(T{32})) >> 6;
-    const Lanes<T> prediction = widen(load<W, kRuns>(pred + y * pred_steps.row, pred_steps.run));
+    const Lane residual = (c[y] + 32) >> 6;
+    const Lane prediction = widen_to<Lane>(to_i16(load<W, kRuns>(pred + y * pred_steps.row, pred_steps.run)));
     store<W, kRuns>(recon + y * recon_steps.row, recon_steps.run, to_samples(prediction + residual, max));
   }
 }

@@ -80,7 +80,7 @@ uint32_t derived_chroma_cost(SliceMbContext<Pixel>& mb) {
     const int q = part.quadrant();
     const MotionVector vectors[2] = {motion.mv[0][q], motion.mv[1][q]};
     const int refs[2] = {motion.ref[0][q], motion.ref[1][q]};
-    cost += chroma_prediction_cost(mb, part, vectors, refs, kNoCost);
+    cost += chroma_prediction_cost(mb, part, vectors, refs);
   }
   return cost;
 }

@@ -34,57 +34,70 @@ static void predict_luma(const SliceMbContext<Pixel>& mb, Pixel* out, const Part
                          mb.step[0], 8 * part.width8, 8 * part.height8, v.x & 3, v.y & 3, mb.max_luma);
 }
 
+// A partition in the chroma planes of its macroblock, in samples.
+struct ChromaBlock {
+  int x, y, width, height;
+};
+
+template <class Pixel>
+static ChromaBlock chroma_block(const SliceMbContext<Pixel>& mb, const Part& part) {
+  const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2;
+  return {wide * part.x8, high * part.y8, wide * part.width8, high * part.height8};
+}
+
 // Predicts chroma that reaches beyond a field of an MBAFF frame. The margins of such a frame repeat its first
 // and last row, not those of each field. Vectors keep away from them, but in a field of the other parity even
 // the zero vector reaches one row further. `source` is in row y of the field. This is not inlined, since the
 // common path would have to make room for the rows.
 template <class Pixel>
 [[gnu::noinline]] static void predict_beyond_field(const SliceMbContext<Pixel>& mb, Pixel* out,
-                                                   const Pixel* source, int y, int columns, int height,
+                                                   const Pixel* source, int y, const ChromaBlock& block,
                                                    int dx, int dy) {
   const int field_rows = mb.params->chroma.aligned_height / 2;
   alignas(64) Pixel rows[16 * 9];
-  for (int i = 0; i <= height; ++i)
+  for (int i = 0; i <= block.height; ++i)
     std::copy_n(source + (std::clamp(y + i, 0, field_rows - 1) - y) * mb.step[1], 16, rows + 16 * i);
-  mb.pixel->predict_chroma(out, rows, 16, columns, height, dx, dy);
+  mb.pixel->predict_chroma(out, rows, 16, block.width, block.height, dx, dy);
 }
 
-// A chroma component (0 Cb, 1 Cr) of a partition from one reference, unweighted, at its place in the
+// Predicts a component of 4:4:4 chroma, eight columns at a time, between which the macroblock has a gap.
+template <class Pixel>
+[[gnu::noinline]] static void predict_full_chroma(const SliceMbContext<Pixel>& mb, Pixel* out,
+                                                  const Pixel* source, const ChromaBlock& block, int dx,
+                                                  int dy) {
+  for (int column = 0; column < block.width; column += 8) {
+    alignas(64) Pixel columns[128];
+    mb.pixel->predict_chroma(columns, source + column, mb.step[1], 8, block.height, dx, dy);
+    mb.pixel->copy.strided[kWidth8](out + column, columns, 16, 8, block.height);
+  }
+}
+
+// Predicts both chroma components of a partition from one reference, without weights, at its place in the
 // macroblock. Rows are 8 samples apart, or 16 in 4:4:4.
 template <class Pixel>
-static void predict_chroma(const SliceMbContext<Pixel>& mb, Pixel* out, int component, const Part& part,
-                           int list, int ref, MotionVector v) {
-  const auto [x8, y8, width8, height8] = part;
-  // The size of a quadrant in chroma: 4 or 8 samples each way.
-  const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2;
+static void predict_chroma(const SliceMbContext<Pixel>& mb, Pixel (&out)[2][kCbToCr],
+                           const ChromaBlock& block, int list, int ref, MotionVector v) {
   const DpbPicture& from = reference(mb, list, ref);
   // Vectors are in units of 1 / (4 * SubWidthC) and 1 / (4 * SubHeightC) (8.4.1.4).
-  const int scale_x = mb.chroma_format == kChroma444 ? 2 : 1,
-            scale_y = mb.chroma_format == kChroma420 ? 1 : 2;
-  int dy = v.y * scale_y;
+  const int dx = mb.chroma_format == kChroma444 ? 2 * v.x : v.x;
+  int dy = mb.chroma_format == kChroma420 ? v.y : 2 * v.y;
   if (mb.chroma_format == kChroma420 && mb.field)
     dy += 2 * mb.bottom_field - 2 * (&from == from.frame->fields[1]);
-  const int dx = v.x * scale_x;
-  const int x = (mb.x >> 3) * wide + wide * x8 + (dx >> 3);
-  const int y = (mb.y >> 3) * high + high * y8 + (dy >> 3);
-  const int columns = std::min(wide * width8, 8);
+  const int x = mb.x * mb.chroma_width() / 16 + block.x + (dx >> 3);
+  const int y = mb.y * mb.chroma_height() / 16 + block.y + (dy >> 3);
+  const ptrdiff_t at = y * mb.step[1] + x;
+  const Pixel* const source[2] = {from.planes.template plane<Pixel>(1) + at,
+                                  from.planes.template plane<Pixel>(2) + at};
+  const int to = block.x + mb.chroma_width() * block.y;
   const int field_rows = mb.params->chroma.aligned_height / 2;
-  const bool leaves_field =
-      mb.mbaff && mb.field && mb.chroma_format == kChroma420 && (y < 0 || y + high * height8 >= field_rows);
-  const Pixel* source = from.planes.template plane<Pixel>(component + 1) + y * mb.step[1] + x;
-  if (mb.chroma_format != kChroma444) {
-    Pixel* const to = out + wide * x8 + 8 * high * y8;
-    if (leaves_field)
-      predict_beyond_field(mb, to, source, y, columns, high * height8, dx & 7, dy & 7);
-    else
-      mb.pixel->predict_chroma(to, source, mb.step[1], columns, high * height8, dx & 7, dy & 7);
-    return;
-  }
-  // Eight columns at a time, between which the macroblock has a gap.
-  for (int column = 0; column < wide * width8; column += 8) {
-    alignas(64) Pixel block[128];
-    mb.pixel->predict_chroma(block, source + column, mb.step[1], 8, high * height8, dx & 7, dy & 7);
-    mb.pixel->copy.strided[kWidth8](out + wide * x8 + column + 16 * high * y8, block, 16, 8, high * height8);
+  if (mb.chroma_format == kChroma444) {
+    for (int c = 0; c < 2; ++c) predict_full_chroma(mb, out[c] + to, source[c], block, dx & 7, dy & 7);
+  } else if (mb.mbaff && mb.field && mb.chroma_format == kChroma420 &&
+             (y < 0 || y + block.height >= field_rows)) {
+    for (int c = 0; c < 2; ++c) predict_beyond_field(mb, out[c] + to, source[c], y, block, dx & 7, dy & 7);
+  } else {
+    mb.pixel->predict_cb_and_cr(out[0] + to, source[0], source[1], mb.step[1], block.width, block.height,
+                                dx & 7, dy & 7);
   }
 }
 
@@ -136,48 +149,43 @@ void predict_candidate_luma(SliceMbContext<Pixel>& mb) {
   mb.luma.trial().job.pred = mb.luma.best().job.pred = out;
 }
 
-// A chroma component of a partition as a decoder predicts it, in mb.chroma_prediction[0]. Returns where in
-// the macroblock it begins.
+// The chroma of a partition as a decoder predicts it, in mb.chroma_prediction[0]. `refs` and `vectors` are
+// those of both lists.
 template <class Pixel>
-static int predict_chroma_part(SliceMbContext<Pixel>& mb, int component, const Part& part,
-                               const MotionVector vectors[2], const int refs[2]) {
-  const int wide = mb.chroma_width() / 2, high = mb.chroma_height() / 2, stride = mb.chroma_width();
-  Pixel* const out = mb.chroma_prediction[0][component];
-  Pixel* const second = refs[0] >= 0 ? mb.chroma_prediction[1][component] : out;
-  if (refs[0] >= 0) predict_chroma(mb, out, component, part, 0, refs[0], vectors[0]);
-  if (refs[1] >= 0) predict_chroma(mb, second, component, part, 1, refs[1], vectors[1]);
-  const int at = wide * part.x8 + stride * high * part.y8;
-  combine(mb, out + at, out + at, second + at, refs, component + 1, wide * part.width8, high * part.height8,
-          stride);
-  return at;
+static void predict_chroma_block(SliceMbContext<Pixel>& mb, const ChromaBlock& block,
+                                 const MotionVector vectors[2], const int refs[2]) {
+  auto& out = mb.chroma_prediction[0];
+  auto& second = mb.chroma_prediction[refs[0] >= 0 ? 1 : 0];
+  if (refs[0] >= 0) predict_chroma(mb, out, block, 0, refs[0], vectors[0]);
+  if (refs[1] >= 0) predict_chroma(mb, second, block, 1, refs[1], vectors[1]);
+  const bool both = refs[0] >= 0 && refs[1] >= 0;
+  if (!both && !mb.picture->weights.used) return;
+  const int stride = mb.chroma_width(), at = block.x + stride * block.y;
+  for (int c = 0; c < 2; ++c)
+    combine(mb, out[c] + at, out[c] + at, second[c] + at, refs, c + 1, block.width, block.height, stride);
 }
 
 template <class Pixel>
 uint32_t chroma_prediction_cost(SliceMbContext<Pixel>& mb, const Part& part, const MotionVector vectors[2],
-                                const int refs[2], uint32_t limit) {
-  const int width = mb.chroma_width() / 2 * part.width8, height = mb.chroma_height() / 2 * part.height8;
-  uint32_t cost = 0;
-  for (int c = 0; c < 2 && cost < limit; ++c) {
-    const int at = predict_chroma_part(mb, c, part, vectors, refs), stride = mb.chroma_width();
-    cost += mb.metric->strided[width >> 3](mb.source[c + 1] + at, mb.chroma_prediction[0][c] + at, stride,
-                                           stride, height);
-  }
-  return cost;
+                                const int refs[2]) {
+  const ChromaBlock block = chroma_block(mb, part);
+  predict_chroma_block(mb, block, vectors, refs);
+  const int stride = mb.chroma_width(), at = block.x + stride * block.y;
+  return mb.metric->cb_and_cr[block.width >> 3](mb.source[1] + at, mb.chroma_prediction[0][0] + at, stride,
+                                                block.height);
 }
 
 template <class Pixel>
 void predict_candidate_chroma(SliceMbContext<Pixel>& mb) {
   const InterCandidate& inter = mb.inter.trial();
   const PartShape shape = inter.motion.uniform() ? kPart16x16 : inter.shape;
-  for (int c = 0; c < 2; ++c) {
-    for (const Part& part : parts_of(shape)) {
-      const int q = part.quadrant();
-      const MotionVector vectors[2] = {inter.motion.mv[0][q], inter.motion.mv[1][q]};
-      const int refs[2] = {inter.motion.ref[0][q], inter.motion.ref[1][q]};
-      predict_chroma_part(mb, c, part, vectors, refs);
-    }
-    mb.chroma.trial().job.plane[c].pred = mb.chroma_prediction[0][c];
+  for (const Part& part : parts_of(shape)) {
+    const int q = part.quadrant();
+    const MotionVector vectors[2] = {inter.motion.mv[0][q], inter.motion.mv[1][q]};
+    const int refs[2] = {inter.motion.ref[0][q], inter.motion.ref[1][q]};
+    predict_chroma_block(mb, chroma_block(mb, part), vectors, refs);
   }
+  for (int c = 0; c < 2; ++c) mb.chroma.trial().job.plane[c].pred = mb.chroma_prediction[0][c];
 }
 
 #define H264OUT_INSTANTIATE(Pixel)                                                                          \
@@ -187,7 +195,7 @@ void predict_candidate_chroma(SliceMbContext<Pixel>& mb) {
                              const int[2]);                                                                 \
   template void predict_candidate_luma(SliceMbContext<Pixel>&);                                             \
   template uint32_t chroma_prediction_cost(SliceMbContext<Pixel>&, const Part&, const MotionVector[2],      \
-                                           const int[2], uint32_t);                                         \
+                                           const int[2]);                                                   \
   template void predict_candidate_chroma(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

@@ -29,11 +29,10 @@ void combine_luma(const SliceMbContext<Pixel>& mb, Pixel* out, const Pixel* firs
 template <class Pixel>
 void predict_candidate_luma(SliceMbContext<Pixel>& mb);
 
-// What the chroma of a prediction with a vector of one or two lists costs in the picture's metric. Once it
-// has reached `limit` no more is measured.
+// Returns what the chroma of a prediction with a vector of one or two lists costs in the picture's metric.
 template <class Pixel>
 uint32_t chroma_prediction_cost(SliceMbContext<Pixel>& mb, const Part& part, const MotionVector vectors[2],
-                                const int refs[2], uint32_t limit);
+                                const int refs[2]);
 
 // Predicts the chroma of the inter candidate in mb.inter.trial(), for mb.chroma.trial().
 template <class Pixel>

@@ -58,7 +58,7 @@ struct NxN<Pixel, 4> {
   static constexpr int kShare = 8;  // a block may cost 1 / kShare of the best prediction of the macroblock
   static void predict(const SliceMbContext<Pixel>& mb, IntraTrials<Pixel, 4>& trials, const Pixel* source,
                       const IntraEdge<Pixel>& edge, uint32_t available) {
-    mb.residual->try_4x4(trials, source, edge, available, mb.max_luma);
+    mb.residual->try_4x4[mb.on.hadamard](trials, source, edge, available, mb.max_luma);
   }
   static void code(const SliceMbContext<Pixel>& mb, BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred) {
     mb.residual->code_4x4(job, x, y, pred, mb.quant4x4);
@@ -69,38 +69,34 @@ struct NxN<Pixel, 8> {
   static constexpr int kBonus = 2, kShare = 2;
   static void predict(const SliceMbContext<Pixel>& mb, IntraTrials<Pixel, 8>& trials, const Pixel* source,
                       const IntraEdge<Pixel>& edge, uint32_t available) {
-    mb.residual->try_8x8(trials, source, edge, available, mb.max_luma);
+    mb.residual->try_8x8[mb.on.hadamard](trials, source, edge, available, mb.max_luma);
   }
   static void code(const SliceMbContext<Pixel>& mb, BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred) {
     mb.residual->code_8x8(job, x, y, pred, mb.quant8x8);
   }
 };
 
-// The cheapest mode of a block. The expected one has a bonus, since it takes only one bit.
+// The cheapest mode of a block. The expected one has a bonus, since it takes only one bit. At equal cost it
+// is preferred, and then the mode that comes first in kOrder.
 template <class Pixel, int N>
-int cheapest_mode(const SliceMbContext<Pixel>& mb, const IntraTrials<Pixel, N>& trials, const Pixel* source,
-                  int expected, int32_t& cost) {
+int cheapest_mode(const SliceMbContext<Pixel>& mb, const IntraTrials<Pixel, N>& trials, int expected,
+                  int32_t& cost) {
   static constexpr uint8_t kOrder[kIntraNxNModes] = {kDc,           kVertical,      kDownLeft,
                                                      kVerticalLeft, kHorizontal,    kHorizontalUp,
                                                      kDownRight,    kVerticalRight, kHorizontalDown};
+  // The processor could not predict which mode is the cheapest. So the place in the order is put behind the
+  // bits of the cost, and the lowest of these numbers is found without a branch.
+  constexpr int kPlaceBits = 4, kPlaces = 1 << kPlaceBits;
   const auto cost_of = [&](int mode) {
-    return static_cast<int32_t>(
-        mb.on.hadamard ? mb.metric->strided[N >> 3](source, trials.pred[mode], 16, N, N) : trials.sad[mode]);
+    const bool allowed = (trials.modes >> mode & 1) != 0;
+    return allowed ? kPlaces * static_cast<int32_t>(trials.cost[mode]) : INT32_MAX / 2;
   };
-  int best = -1;
-  cost = INT32_MAX;
-  if ((trials.modes >> expected & 1) != 0) {
-    best = expected;
-    cost = cost_of(expected) - NxN<Pixel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred);
-  }
-  for (const int mode : kOrder) {
-    if (mode == expected || (trials.modes >> mode & 1) == 0) continue;
-    const int32_t trial = cost_of(mode);
-    if (trial >= cost) continue;
-    best = mode;
-    cost = trial;
-  }
-  return best;
+  const int32_t bonus = NxN<Pixel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred);
+  int32_t lowest = cost_of(expected) - kPlaces * bonus;
+  for (int i = 0; i < kIntraNxNModes; ++i) lowest = std::min(lowest, cost_of(kOrder[i]) + 1 + i);
+  cost = lowest >> kPlaceBits;
+  const int place = lowest & (kPlaces - 1);
+  return place == 0 ? expected : kOrder[place - 1];
 }
 
 }  // namespace
@@ -121,12 +117,10 @@ void mb_chroma_intra_decide(SliceMbContext<Pixel>& mb) {
   uint32_t best = UINT32_MAX;
   for (const WholeMode mode : kChromaModes) {
     if (!has(available, mode.needs) || (mode.mode != kChromaDc && half_left)) continue;
-    uint32_t cost = 0;
-    for (int c = 0; c < 2; ++c) {
-      Pixel* const out = mb.chroma_prediction[free][c];
-      mb.residual->predict_chroma[format](out, mode.mode, edge[c], available, mb.max_chroma);
-      cost += mb.metric->strided[width >> 3](mb.source[c + 1], out, width, width, height);
-    }
+    auto& out = mb.chroma_prediction[free];
+    for (int c = 0; c < 2; ++c)
+      mb.residual->predict_chroma[format](out[c], mode.mode, edge[c], available, mb.max_chroma);
+    const uint32_t cost = mb.metric->cb_and_cr[width >> 3](mb.source[1], out[0], width, height);
     if (cost >= best) continue;
     best = cost;
     candidate.intra_mode = mode.mode;
@@ -183,7 +177,7 @@ bool mb_intra_nxn_decide(SliceMbContext<Pixel>& mb) {
       NxN<Pixel, N>::predict(mb, trials, source, edge, available);
       const int expected = modes.expected(kStep * x, kStep * y);
       int32_t cost;
-      const int mode = cheapest_mode<Pixel, N>(mb, trials, source, expected, cost);
+      const int mode = cheapest_mode<Pixel, N>(mb, trials, expected, cost);
       if (cost > static_cast<int32_t>(limit)) return false;
       for (int by = 0; by < kStep; ++by)
         for (int bx = 0; bx < kStep; ++bx) {

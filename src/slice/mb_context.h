@@ -107,7 +107,7 @@ struct SliceMbContext {
   const RefLists* refs = nullptr;
   ptrdiff_t step[2] = {};  // from row to row of luma and chroma planes
   Pixel* recon[3] = {};    // first sample in the reconstructed planes
-  alignas(64) Pixel source[3][256];
+  alignas(64) Pixel source[3][kCbToCr];
 
   // --- its QP ---
   int qp = -1;
@@ -144,7 +144,7 @@ struct SliceMbContext {
   alignas(64) Pixel prediction[4][256];  // list 0, list 1, both, and the one that is coded
   alignas(64) Pixel unweighted[2][256];  // of the lists whose prediction is weighted
   HalfSampleArea<Pixel> area[3];         // of the whole macroblock by list, and of the partition at hand
-  alignas(64) Pixel chroma_prediction[2][2][256];  // by list and component
+  alignas(64) Pixel chroma_prediction[2][2][kCbToCr];  // by list and component
 };
 
 // The index of a reference's weights: fields of an MBAFF picture share those of their frame.

@@ -29,17 +29,27 @@ class WholeSampleSearch {
 
   MotionVector best() const { return best_; }
   uint32_t cost() const { return cost_; }
-  // The sum of the costs of all vectors tried so far, without the differences of samples.
+  // The sum of the costs of the vectors that were tested, without the differences of samples. It leaves out
+  // those that walk() tries around another.
   uint32_t vector_cost_sum() const { return vector_cost_sum_; }
   uint32_t vector_cost(MotionVector v) const {
     return static_cast<uint32_t>(column_costs_[v.x] + row_costs_[v.y]) << depth_;
   }
 
-  void test(MotionVector v) {
-    const Pixel* const at = plane_ + v.y * step_ + v.x;
-    const uint32_t sad = part_minima_ ? pixel_.sad_with_part_minima(source_, at, step_, part_minima_)
-                                      : pixel_.sad.strided[width_](source_, at, 16, step_, height_);
-    compare(v, sad);
+  void test(MotionVector v) { compare(v, measure(v)); }
+
+  // Tests the vectors that lie in the window, four at a time, until one costs less than `early_stop`.
+  void test_all(std::span<const MotionVector> vectors, uint32_t early_stop) {
+    MotionVector tested[4] = {};
+    int count = 0;
+    for (const MotionVector v : vectors) {
+      if (!window_.holds(v.x, v.y, 1)) continue;
+      tested[count++] = v;
+      if (count < 4) continue;
+      if (test_four(tested, count, early_stop)) return;
+      count = 0;
+    }
+    if (count > 0) test_four(tested, count, early_stop);
   }
 
   // Moves from the best vector to the cheapest of the points around it, for as long as one of them is
@@ -57,39 +67,79 @@ class WholeSampleSearch {
   }
 
  private:
-  bool compare(MotionVector v, uint32_t sad) {
-    const uint32_t vector = vector_cost(v);
-    vector_cost_sum_ += vector;
-    if (sad + vector >= cost_) return false;
-    cost_ = sad + vector;
-    best_ = v;
-    return true;
+  const Pixel* at(MotionVector v) const { return plane_ + v.y * step_ + v.x; }
+
+  uint32_t measure(MotionVector v) const {
+    return part_minima_ ? pixel_.sad_with_part_minima(source_, at(v), step_, part_minima_)
+                        : pixel_.sad.strided[width_](source_, at(v), 16, step_, height_);
   }
 
-  // Returns the index of the point that is the new best, or -1.
+  void compare(MotionVector v, uint32_t sad) {
+    const uint32_t vector = vector_cost(v);
+    vector_cost_sum_ += vector;
+    if (sad + vector >= cost_) return;
+    cost_ = sad + vector;
+    best_ = v;
+  }
+
+  // Tests the first `count` of four vectors, and returns whether one costs less than `early_stop`. Those
+  // behind it don't count, and must not lower the minima of the parts.
+  bool test_four(const MotionVector (&v)[4], int count, uint32_t early_stop) {
+    uint32_t sads[4];
+    if (!part_minima_) {
+      const Pixel* const blocks[4] = {at(v[0]), at(v[1]), at(v[2]), at(v[3])};
+      pixel_.sad.four[width_](sads, source_, blocks, step_, height_);
+    }
+    for (int k = 0; k < count; ++k) {
+      compare(v[k], part_minima_ ? measure(v[k]) : sads[k]);
+      if (cost_ < early_stop) return true;
+    }
+    return false;
+  }
+
+  // Tests `count` points around the best vector so far, from number `first` on. Returns the number of the one
+  // that is the new best, or -1.
   template <size_t N>
   int test_around(const MotionVector (&points)[N], uint32_t first, uint32_t count) {
-    const MotionVector centre = best_;
+    const uint8_t *const columns = column_costs_ + best_.x, *const rows = row_costs_ + best_.y;
+    uint32_t lowest = cost_;
     int moved = -1;
     for (uint32_t i = 0; i < count; i += 4) {
       const uint32_t tested = std::min(count - i, 4u);
-      MotionVector v[4];
-      const Pixel* at[4];
       uint32_t sads[4];
-      for (uint32_t k = 0; k < 4; ++k) {
-        const MotionVector point = points[(first + i + std::min(k, tested - 1)) % N];
-        v[k] = {static_cast<int16_t>(centre.x + point.x), static_cast<int16_t>(centre.y + point.y)};
-        at[k] = plane_ + v[k].y * step_ + v[k].x;
+      measure_around(points, first + i, tested, sads);
+      for (uint32_t k = 0; k < tested; ++k) {
+        const uint32_t number = (first + i + k) % N;
+        const MotionVector point = points[number];
+        const uint32_t cost = sads[k] + (static_cast<uint32_t>(columns[point.x] + rows[point.y]) << depth_);
+        moved = cost < lowest ? static_cast<int>(number) : moved;
+        lowest = std::min(cost, lowest);
       }
-      if (part_minima_)
-        for (uint32_t k = 0; k < tested; ++k)
-          sads[k] = pixel_.sad_with_part_minima(source_, at[k], step_, part_minima_);
-      else
-        pixel_.sad.four[width_](sads, source_, at, step_, height_);
-      for (uint32_t k = 0; k < tested; ++k)
-        if (compare(v[k], sads[k])) moved = static_cast<int>((first + i + k) % N);
     }
+    if (moved < 0) return moved;
+    cost_ = lowest;
+    best_.x = static_cast<int16_t>(best_.x + points[moved].x);
+    best_.y = static_cast<int16_t>(best_.y + points[moved].y);
     return moved;
+  }
+
+  template <size_t N>
+  void measure_around(const MotionVector (&points)[N], uint32_t first, uint32_t count,
+                      uint32_t (&sads)[4]) const {
+    const Pixel* const centre = at(best_);
+    const Pixel* blocks[4];
+    for (uint32_t k = 0; k < 4; ++k) {
+      const MotionVector point = points[(first + k) % N];
+      blocks[k] = centre + point.y * step_ + point.x;
+    }
+    if (part_minima_) {
+      for (uint32_t k = 0; k < count; ++k)
+        sads[k] = pixel_.sad_with_part_minima(source_, blocks[k], step_, part_minima_);
+    } else if (count == 1) {
+      sads[0] = pixel_.sad.strided[width_](source_, blocks[0], 16, step_, height_);
+    } else {
+      pixel_.sad.four[width_](sads, source_, blocks, step_, height_);
+    }
   }
 
   const MotionWindow& window_;
@@ -114,10 +164,7 @@ void me_check_candidates(WholeSampleSearch<Pixel>& search, const SliceMbContext<
     if (search.cost() < where.early_stop) return;
   }
   if (!where.coarse_grid || search.cost() <= 2 * where.early_stop) return;
-  for (const MotionVector v : mb.tools->coarse_grid) {
-    if (mb.window.holds(v.x, v.y, 1)) search.test(v);
-    if (search.cost() < where.early_stop) return;
-  }
+  search.test_all(mb.tools->coarse_grid, where.early_stop);
 }
 
 }  // namespace

@@ -108,13 +108,13 @@ class Refinement {
     return (se_bits(v.x - p.x) + se_bits(v.y - p.y) + 2 * ref_bits(best_.ref)) * mb_.lambda_pred;
   }
 
-  // What the chroma of a prediction costs whose luma costs `luma`. Nothing more is measured once both reach
+  // What the chroma of a prediction costs whose luma costs `luma`. It is not measured if luma alone reaches
   // `limit`.
   uint32_t chroma_cost(MotionVector v, uint32_t luma, uint32_t limit) {
     if (!mb_.on.chroma_hadamard || luma >= limit) return 0;
     const MotionVector vectors[2] = {v, v};
     const int refs[2] = {list_ == 0 ? best_.ref : -1, list_ == 1 ? best_.ref : -1};
-    return chroma_prediction_cost(mb_, part_, vectors, refs, limit - luma);
+    return chroma_prediction_cost(mb_, part_, vectors, refs);
   }
 
   // Leaves the prediction at an offset in its place. Where it is weighted, the unweighted one is kept as
@@ -196,13 +196,18 @@ class Refinement {
   // Half samples lie in blocks of their own, while quarter samples are averages of two.
   void measure_around(const AreaBlocks (&around)[8], int step, uint32_t sads[8]) const {
     const auto& sad = mb_.pixel->sad;
-    for (int i = 0; i < 8 && step == 1; ++i)
-      sads[i] = sad.averaged[width_](source_, area_ + around[i].first, area_ + around[i].second, 16,
-                                     kAreaPitch, height_);
-    for (int i = 0; i < 8 && step == 2; i += 4) {
-      const Pixel* at[4];
-      for (int k = 0; k < 4; ++k) at[k] = area_ + around[i + k].first;
-      sad.four[width_](sads + i, source_, at, kAreaPitch, height_);
+    for (int i = 0; i < 8; i += 4) {
+      const Pixel* at[4][2];
+      for (int k = 0; k < 4; ++k) {
+        at[k][0] = area_ + around[i + k].first;
+        at[k][1] = area_ + around[i + k].second;
+      }
+      if (step == 1) {
+        sad.four_averaged[width_](sads + i, source_, at, kAreaPitch, height_);
+      } else {
+        const Pixel* const blocks[4] = {at[0][0], at[1][0], at[2][0], at[3][0]};
+        sad.four[width_](sads + i, source_, blocks, kAreaPitch, height_);
+      }
     }
   }
 
@@ -242,7 +247,7 @@ uint32_t mb_inter_pred_cost(SliceMbContext<Pixel>& mb, const Part& part, const M
   combine_luma(mb, out, plain[0], plain[1], part, refs);
   uint32_t distortion =
       mb.metric->strided[part.width8](mb.source[0] + part.at(), out + part.at(), 16, 16, 8 * part.height8);
-  if (mb.on.chroma_hadamard) distortion += chroma_prediction_cost(mb, part, vectors, refs, kNoCost);
+  if (mb.on.chroma_hadamard) distortion += chroma_prediction_cost(mb, part, vectors, refs);
   return distortion + matches[0].vector_cost + matches[1].vector_cost;
 }
 

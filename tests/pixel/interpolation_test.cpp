@@ -113,10 +113,15 @@ TEST(Interpolation, HalfSampleAreaHoldsAllPositionsAroundABlock) {
 
 TEST(Interpolation, ChromaFollowsTheStandard) {
   for_all_depths([]<typename Pixel>(const PixelKernels<Pixel>& kernels, Fill fill, int max, auto& random) {
-    Window<Pixel> ref(8, 8, {0, 0, 1, 1}, fill, max, random);
+    Window<Pixel> ref(8, 8, {0, 0, 1, 1}, fill, max, random), other(8, 8, {0, 0, 1, 1}, fill, max, random);
     for (int position = 0; position < 64; ++position) {
       const int dx = position % 8, dy = position / 8;
-      Pixel block[64];
+      Pixel block[64], both[kCbToCr + 64];
+      kernels.predict_chroma(block, ref.origin(), ref.stride(), 8, 8, dx, dy);
+      kernels.predict_cb_and_cr(both, other.origin(), ref.origin(), ref.stride(), 8, 8, dx, dy);
+      ASSERT_TRUE(std::equal(block, block + 64, both + kCbToCr));
+      kernels.predict_chroma(block, other.origin(), ref.stride(), 8, 8, dx, dy);
+      ASSERT_TRUE(std::equal(block, block + 64, both));
       kernels.predict_chroma(block, ref.origin(), ref.stride(), 8, 8, dx, dy);
       for (int i = 0; i < 64; ++i) {
         const int x = i % 8, y = i / 8;

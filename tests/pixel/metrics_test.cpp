@@ -42,18 +42,28 @@ uint32_t satd_by_matrices(const Pixel* a, const Pixel* b, ptrdiff_t stride, int 
 }
 
 template <typename Pixel>
+std::vector<Pixel> one_after_another(const Window<Pixel>& first, const Window<Pixel>& second) {
+  std::vector<Pixel> both = first.samples();
+  both.insert(both.end(), second.samples().begin(), second.samples().end());
+  return both;
+}
+
+template <typename Pixel>
 void check_metrics(const PixelKernels<Pixel>& kernels, int max) {
   for (unsigned round = 0; round < 32; ++round) {
     std::mt19937 random(round);
     Window<Pixel> a(16, 16, kFills[round % 4], max, random), b(16, 16, kFills[round % 4], max, random);
     Window<Pixel> c(16, 16, Fill::kNoise, max, random), mean = b;
     for (int i = 0; i < 256; ++i) mean.origin()[i] = (b.samples()[i] + c.samples()[i] + 1) / 2;
+    const std::vector<Pixel> source = one_after_another(a, c), prediction = one_after_another(b, mean);
     for (const int width : {4, 8, 16}) {
       for (const int height : {4, 8, 16}) {
         const auto expect = [&](const BlockMetric<Pixel>& metric, auto reference) {
           const int w = width >> 3;
           EXPECT_EQ(reference(b), metric.strided[w](a.origin(), b.origin(), 16, 16, height));
           EXPECT_EQ(reference(mean), metric.averaged[w](a.origin(), b.origin(), c.origin(), 16, 16, height));
+          EXPECT_EQ(reference(b) + metric.strided[w](c.origin(), mean.origin(), 16, 16, height),
+                    metric.cb_and_cr[w](source.data(), prediction.data(), 16, height));
         };
         const auto sum_of = [&](auto f) {
           return [&, f](Window<Pixel>& other) {
@@ -70,6 +80,12 @@ void check_metrics(const PixelKernels<Pixel>& kernels, int max) {
         std::array<uint32_t, 4> results;
         kernels.sad.four[width >> 3](results.data(), a.origin(), four, 16, height);
         EXPECT_EQ((std::array<uint32_t, 4>{sad(c), sad(b), sad(mean), 0}), results);
+        const Pixel* const pairs[4][2] = {{b.origin(), c.origin()},
+                                          {c.origin(), b.origin()},
+                                          {b.origin(), b.origin()},
+                                          {a.origin(), a.origin()}};
+        kernels.sad.four_averaged[width >> 3](results.data(), a.origin(), pairs, 16, height);
+        EXPECT_EQ((std::array<uint32_t, 4>{sad(mean), sad(mean), sad(b), 0}), results);
         expect(kernels.ssd, sum_of([](int d) { return d * d; }));
         expect(kernels.satd, [&](Window<Pixel>& other) {
           return satd_by_matrices(a.origin(), other.origin(), 16, width, height);

@@ -73,6 +73,15 @@ class Transcript {
     uint32_t sums[4];
     k_.sad.four[w](sums, source.origin(), four, b.stride(), height);
     note("sad of four", width, height, {sums[0], sums[1], sums[2], sums[3]});
+    const Pixel* const pairs[4][2] = {
+        {four[0], four[1]}, {four[1], four[1]}, {four[0], four[0]}, {four[1], four[0]}};
+    k_.sad.four_averaged[w](sums, source.origin(), pairs, b.stride(), height);
+    note("sad of four averages", width, height, {sums[0], sums[1], sums[2], sums[3]});
+    if (width * height > kCbToCr) return;
+    Samples both = window(kCbToCr + width * height, 1), prediction = window(kCbToCr + width * height, 1);
+    for (const BlockMetric<Pixel>* metric : metrics)
+      note("Cb and Cr", width, height,
+           {metric->cb_and_cr[w](both.origin(), prediction.origin(), width, height)});
   }
 
   void combine_blocks(int width, int height) {
@@ -111,9 +120,13 @@ class Transcript {
 
   void predict_chroma(int width, int height) {
     Samples dst = window(8, height), ref = window(width, height, {0, 0, 1, 1});
+    Samples other = window(width, height, {0, 0, 1, 1}), both = window(kCbToCr + 8 * height, 1);
     for (int position = 0; position < 64; ++position) {
       k_.predict_chroma(dst.origin(), ref.origin(), ref.stride(), width, height, position % 8, position / 8);
       note("predict_chroma", width, height, dst);
+      k_.predict_cb_and_cr(both.origin(), ref.origin(), other.origin(), ref.stride(), width, height,
+                           position % 8, position / 8);
+      note("predict_cb_and_cr", width, height, both);
     }
   }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pixel/kernels.h"
 #include "residual_test.h"
 
 namespace h264out::residual_test {
@@ -143,8 +144,10 @@ class Predictors {
       check_size(kernels_.predict_chroma[format], kSizes[format][0], kSizes[format][1], 2, 1, 3);
     }
     for (uint32_t available = 0; available <= kAll; ++available) check_dc(p, available);
-    check_trials(kernels_.try_4x4, p, src);
-    check_trials(kernels_.try_8x8, p, src);
+    for (const bool hadamard : {false, true}) {
+      check_trials(kernels_.try_4x4[hadamard], hadamard, p, src);
+      check_trials(kernels_.try_8x8[hadamard], hadamard, p, src);
+    }
   }
 
  private:
@@ -176,7 +179,9 @@ class Predictors {
   template <int N>
   void check_trials(void (*kernel)(IntraTrials<Pixel, N>&, const Pixel*, const IntraEdge<Pixel>&, uint32_t,
                                    int),
-                    const Neighbours<Pixel>& p, const Block<Pixel>& src) {
+                    bool hadamard, const Neighbours<Pixel>& p, const Block<Pixel>& src) {
+    const auto& pixel = pixel_kernels<Pixel>(CpuLevel::plain);
+    const auto measure = (hadamard ? pixel.satd : pixel.sad).strided[N >> 3];
     for (uint32_t available = 0; available <= kAll; ++available) {
       const bool top = available & kEdgeTop, corner = available & kEdgeCorner;
       const bool left = (available & kEdgeLeft) == kEdgeLeft;
@@ -191,15 +196,13 @@ class Predictors {
         if (!allowed) continue;
         Pixel alone[N * N];
         (N == 4 ? kernels_.predict_4x4 : kernels_.predict_8x8)(alone, mode, p.edge, available, max_);
-        uint32_t sad = 0;
         for (int i = 0; i < N * N; ++i) {
           const int expected =
               mode == 2 ? mean(q, N, 0, 0, top, left, max_) : predicted_nxn(q, N, mode, i % N, i / N);
           ASSERT_EQ(trials.pred[mode][i], expected) << "mode " << mode << ", available " << available;
           ASSERT_EQ(alone[i], expected) << "mode " << mode << " alone, available " << available;
-          sad += std::abs(src[i / N * 16 + i % N] - expected);
         }
-        ASSERT_EQ(trials.sad[mode], sad);
+        ASSERT_EQ(trials.cost[mode], measure(src.data(), trials.pred[mode], 16, N, N));
       }
     }
   }
