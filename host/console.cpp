@@ -65,6 +65,8 @@ Progress::Progress() : terminal_(isatty(STDERR_FILENO)) {}
 
 void Progress::show(const EncoderStatisticsMessage& statistics) {
   frames_ = statistics.frames_coded;
+  ++messages_;
+  quant_sum_ += statistics.average_quant;
   kilobits_per_second_ = statistics.kilobits_per_second;
   const Clock::time_point now = Clock::now();
   if (!terminal_ || now - shown_ < std::chrono::milliseconds(200)) return;
@@ -73,19 +75,11 @@ void Progress::show(const EncoderStatisticsMessage& statistics) {
                statistics.frames_per_second, statistics.kilobits_per_second);
 }
 
-void Progress::summarize(double frame_rate) const {
-  summarize_with(frames_ == 0 ? 0.0 : static_cast<double>(bytes_) * 8 / 1000 * frame_rate / frames_);
-}
-
 double Progress::summarize() const {
-  summarize_with(kilobits_per_second_);
-  return 1000 * kilobits_per_second_;
-}
-
-void Progress::summarize_with(double kilobits_per_second) const {
   const double seconds = std::chrono::duration<double>(Clock::now() - start_).count();
   char line[160];
   std::snprintf(line, sizeof line, "%u frames in %.1f s (%.1f frames/s), %lld bytes, %.0f kbit/s", frames_,
-                seconds, frames_ / seconds, static_cast<long long>(bytes_), kilobits_per_second);
+                seconds, frames_ / seconds, static_cast<long long>(bytes_), kilobits_per_second_);
   say(line);
+  return 1000 * kilobits_per_second_;
 }

@@ -26,10 +26,10 @@ class Progress {
   void show(const EncoderStatisticsMessage& statistics);
   bool has_frames() const { return frames_ != 0; }
 
-  // Prints the last line. Called when the encoder has ended.
-  void summarize(double frame_rate) const;
-  // Does the same for a coded stream, whose rate the encoder reports. Returns its bits per second.
+  // Prints the last line. Called when the encoder has ended. Returns the bits per second of the stream.
   double summarize() const;
+  // Returns the average quantiser of all pictures.
+  double average_quant() const { return quant_sum_ / messages_; }
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -37,9 +37,10 @@ class Progress {
   const bool terminal_;
   const Clock::time_point start_ = Clock::now();
   Clock::time_point shown_ = start_;
-  void summarize_with(double kilobits_per_second) const;
 
   int64_t bytes_ = 0;
   uint32_t frames_ = 0;
+  uint32_t messages_ = 0;
+  double quant_sum_ = 0;
   double kilobits_per_second_ = 0;
 };

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <map>
 #include <sstream>
+#include <string_view>
 
 #include "failure.h"
 
@@ -22,15 +23,35 @@ size_t round_up(size_t value, size_t unit) {
   return (value + unit - 1) / unit * unit;
 }
 
+// Refuses sizes that can't be encoded. They must be even; formats that store fewer chroma samples need
+// multiples of larger numbers.
+void check_size(const VideoFormat& format) {
+  struct Unit {
+    int32_t width = 2, height = 2;
+  };
+  static const std::map<uint32_t, Unit> kUnits = {
+      {H264OUT_FOURCC_YVU9, {4, 4}}, {H264OUT_FOURCC_YUV9, {4, 4}}, {H264OUT_FOURCC_410P, {4, 2}},
+      {H264OUT_FOURCC_411P, {4, 2}}, {H264OUT_FOURCC_CLJR, {4, 2}}, {H264OUT_FOURCC_211P, {4, 2}},
+      {H264OUT_FOURCC_Y211, {4, 2}}, {H264OUT_FOURCC_Y41P, {8, 2}}, {H264OUT_FOURCC_Y411, {8, 2}}};
+  const auto found = kUnits.find(format.fourcc);
+  const Unit unit = found != kUnits.end() ? found->second : Unit{};
+  const std::string size = std::to_string(format.width) + "x" + std::to_string(format.height);
+  const auto check = [&size](const char* side, int32_t length, int32_t multiple) {
+    if (length % multiple == 0) return;
+    throw Failure("frames of " + size + " can't be encoded: the " + side + " must be " +
+                  (multiple == 2 ? "even" : "a multiple of " + std::to_string(multiple)));
+  };
+  check("width", format.width, unit.width);
+  check("height", format.height, unit.height);
+  if (int64_t{format.width} * format.height > 1 << 28) throw Failure("frames of " + size + " are too large");
+}
+
 // Returns the bytes of a frame whose rows follow each other without a gap.
 size_t frame_size(const VideoFormat& format) {
   const auto bits_per_pixel = kBitsPerPixel.find(format.fourcc);
   if (bits_per_pixel == kBitsPerPixel.end()) throw Failure("the encoder does not know this --fourcc");
   const size_t width = format.width, height = format.height;
-  const std::string size = std::to_string(width) + "x" + std::to_string(height);
-  if (width % 2 != 0 || height % 2 != 0)
-    throw Failure("frames of " + size + " can't be encoded: width and height must be even");
-  if (width * height > 1u << 28) throw Failure("frames of " + size + " are too large");
+  check_size(format);
   switch (format.fourcc) {
     case H264OUT_FOURCC_v210:
       return round_up(width, 48) / 48 * 128 * height;
@@ -41,6 +62,8 @@ size_t frame_size(const VideoFormat& format) {
       return width * height * bits_per_pixel->second / 8;
   }
 }
+
+constexpr std::string_view kY4mSignature = "YUV4MPEG2";
 
 const std::map<std::string, uint32_t> kY4mColourSpaces = {
     {"420", H264OUT_FOURCC_I420},      {"420jpeg", H264OUT_FOURCC_I420}, {"420mpeg2", H264OUT_FOURCC_I420},
@@ -70,7 +93,9 @@ VideoFormat y4m_format(const std::string& header) {
   std::istringstream fields(header);
   std::string field;
   fields >> field;
-  if (field != "YUV4MPEG2") throw Failure("not a .y4m file; raw frames need --size, --fourcc and --rate");
+  if (field != kY4mSignature)
+    throw Failure(
+        "the input is no .y4m file; raw frames need --size, --fourcc and --rate, an H.264 stream --recode");
   while (fields >> field) {
     const std::string value = field.substr(1);
     if (field[0] == 'W') format.width = std::atoi(value.c_str());
@@ -79,6 +104,7 @@ VideoFormat y4m_format(const std::string& header) {
     if (field[0] == 'A') std::sscanf(value.c_str(), "%d:%d", &format.sample_width, &format.sample_height);
     if (field == "It") format.field_order = FieldOrder::kTopFirst;
     if (field == "Ib") format.field_order = FieldOrder::kBottomFirst;
+    if (field == "Im") format.field_order = FieldOrder::kMixed;
     if (field == "XCOLORRANGE=FULL") format.full_range = true;
     if (field[0] == 'F') std::sscanf(value.c_str(), "%d:%d", &format.frames, &format.seconds);
   }
@@ -107,6 +133,9 @@ const uint8_t* FrameReader::read() {
   const size_t size = std::fread(frame_.data(), 1, frame_.size(), file_.get());
   if (std::ferror(file_.get())) throw Failure("cannot read " + name_ + ": " + std::strerror(errno));
   if (size == 0 && !has_headers_) return nullptr;
+  if (!has_headers_ &&
+      std::string_view(reinterpret_cast<const char*>(frame_.data()), size).starts_with(kY4mSignature))
+    throw Failure(name_ + " is a .y4m file, which takes no --size, --fourcc and --rate");
   if (size < frame_.size()) throw Failure(name_ + " ends in the middle of a frame");
   return frame_.data();
 }

@@ -30,6 +30,13 @@ void interrupt(int signal) {
   std::signal(signal, SIG_DFL);
 }
 
+void catch_signals() {
+  struct sigaction action = {};  // without SA_RESTART, so that a signal also ends a read that waits
+  action.sa_handler = interrupt;
+  sigaction(SIGINT, &action, nullptr);
+  sigaction(SIGTERM, &action, nullptr);
+}
+
 // An encoder and everything that it delivers to.
 class Session {
  public:
@@ -43,6 +50,9 @@ class Session {
 
   void start(uint32_t options, void* const* records) {
     check(h264OutVideoInit(encoder_.get(), &stream_, options, records), "the encoder cannot be started");
+    // With damaged statistics the encoder makes a first pass of the second, and only prints an error.
+    const std::string error = take_error("");
+    if (!error.empty()) throw Failure(error);
   }
   void put(const uint8_t* frame, const VideoFormat& format, uint32_t options, void* const* records,
            const std::string& complaint) {
@@ -72,6 +82,10 @@ class Session {
   OutputStream stream_;
   std::unique_ptr<EncoderInstance, decltype(&h264OutVideoFree)> encoder_;  // uses the others until it is gone
 };
+
+void warn_of_size(double bit_rate, int32_t wanted) {
+  if (bit_rate > 1.1 * wanted) say("warning: the stream can't be made as small as the bit rate asks");
+}
 
 void encode(const Options& options) {
   FrameReader reader(options.input, options.raw);
@@ -122,7 +136,12 @@ void encode(const Options& options) {
   if (reconstruction) reconstruction->keep();
   if (statistics) statistics->keep();
   session.keep();
-  session.progress().summarize(format.frame_rate());
+  const double bit_rate = session.progress().summarize();
+  // A short video may well have another rate, since its first picture takes many bits.
+  const bool aims_at_rate =
+      settings.bit_rate_mode == H264OUT_RATE_CBR || settings.bit_rate_mode == H264OUT_RATE_VBR;
+  if (aims_at_rate && session.progress().average_quant() > settings.max_quant - 2)
+    warn_of_size(bit_rate, settings.bit_rate);
 }
 
 // Gives a coded stream to the encoder, piece by piece. The encoder's settings need the size of some video,
@@ -148,20 +167,19 @@ void put_stream(const Options& options) {
     session.put(nullptr, {}, H264OUT_FRAME_EXTERNAL_DATA, records, "the encoder refuses the stream");
   }
   session.finish();
-  if (!session.progress().has_frames()) throw Failure("the input has no pictures");
+  if (!session.progress().has_frames())
+    throw Failure("the input has no pictures: it must be a raw H.264 stream, as in .264 files");
 
   if (pictures) pictures->keep();
   session.keep();
   const double bit_rate = session.progress().summarize();
-  if (options.stream == Options::kRecode && bit_rate > 1.1 * *options.bitrate)
-    say("warning: the stream could not be made as small as --bitrate asks");
+  if (options.stream == Options::kRecode) warn_of_size(bit_rate, *options.bitrate);
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::signal(SIGINT, interrupt);
-  std::signal(SIGTERM, interrupt);
+  catch_signals();
   try {
     const Options options = parse_options({arguments + 1, arguments + count});
     if (options.help) {
@@ -175,7 +193,7 @@ int main(int count, char** arguments) {
     }
     return 0;
   } catch (const std::exception& error) {
-    say(std::string("h264enc: ") + error.what());
+    say(std::string("h264enc: ") + (interrupted ? "interrupted" : error.what()));
     return 1;
   }
 }

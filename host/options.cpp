@@ -2,8 +2,10 @@
 
 #include <h264out/fourcc.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <tuple>
@@ -46,10 +48,11 @@ int64_t parse_number(const std::string& text, const std::string& what, int64_t m
   char* end = nullptr;
   double value = std::strtod(text.c_str(), &end);
   const std::string unit = end;
-  if (unit == "k") value *= 1e3;
+  const bool thousands = unit == "k" || unit == "K";
+  if (thousands) value *= 1e3;
   if (unit == "M") value *= 1e6;
   const bool whole =
-      end != text.c_str() && (unit.empty() || unit == "k" || unit == "M") && std::nearbyint(value) == value;
+      end != text.c_str() && (unit.empty() || thousands || unit == "M") && std::nearbyint(value) == value;
   if (!whole) throw Failure(what + ": '" + text + "' is not a whole number");
   if (value < min || value > max)
     throw Failure(what + " takes " + std::to_string(min) + " to " + std::to_string(max) + ", not " + text);
@@ -111,6 +114,8 @@ const std::map<std::string, Setter> kOptions = {
      [](Options& o, const std::string&, const std::string& value) { raw(o).fourcc = parse_fourcc(value); }},
     {"--rate",
      [](Options& o, const std::string& name, const std::string& value) {
+       if (value.find('.') != std::string::npos)
+         throw Failure("--rate takes whole numbers: 29.97 frames a second are 30000/1001");
        std::tie(raw(o).frames, raw(o).seconds) = parse_pair(value, '/', name, 1);
      }},
     {"--frames", number(&Options::frames, 1, kMax)},
@@ -129,37 +134,65 @@ const std::map<std::string, Setter> kOptions = {
 
 void check_frame_input(const Options& options) {
   if (options.raw && (options.raw->width == 0 || options.raw->fourcc == 0 || options.raw->frames == 0))
-    throw Failure("raw frames need --size, --fourcc and --rate");
+    throw Failure("raw frames need --size, --fourcc and --rate; a .y4m file takes none of them");
   if (options.pass != 0 && options.output == "-")
     throw Failure("--pass needs an OUTPUT with a name, for its statistics");
+  if (options.qp && options.bitrate)
+    throw Failure("--qp and --bitrate exclude each other: a fixed quantiser takes the bits that it needs");
 }
 
-void check_stream_input(const Options& options) {
+// `given` are the names of the options on the command line.
+void check_stream_input(const Options& options, const std::vector<std::string>& given) {
+  static constexpr const char* kForStreams[] = {"--bitrate", "--rate", "--set", "--recon", "--messages"};
+  for (const std::string& name : given)
+    if (std::ranges::find(kForStreams, name) == std::end(kForStreams))
+      throw Failure(name + " needs frames as input, not a stream");
   if (options.stream == Options::kRecode && !options.bitrate) throw Failure("--recode needs --bitrate");
-  const bool for_frames = (options.raw && (options.raw->width != 0 || options.raw->fourcc != 0)) ||
-                          options.pass != 0 || options.frames != std::numeric_limits<int32_t>::max() ||
-                          !options.user_data_from.empty();
-  if (for_frames)
-    throw Failure("--size, --fourcc, --frames, --pass and --user-data-from need frames as input");
+  if (options.stream == Options::kPassThrough && options.bitrate)
+    throw Failure("--pass-through leaves the bit rate as it is; --recode changes it");
   if (options.stream == Options::kPassThrough && !options.reconstruction.empty())
     throw Failure("--recon shows nothing of a stream that isn't decoded");
+}
+
+bool is_same_file(const std::string& name, const std::string& other) {
+  namespace fs = std::filesystem;
+  if (name == "-" || other == "-") return name == other;
+  std::error_code error;
+  const fs::path path = fs::weakly_canonical(name, error);
+  const bool is_device = fs::exists(path, error) && !fs::is_regular_file(path, error);
+  return !is_device && path == fs::weakly_canonical(other, error);
+}
+
+// An output replaces what has its name: an input must not be lost that way, nor another output.
+void check_files(const Options& options) {
+  const std::string outputs[] = {options.output, options.reconstruction, options.messages};
+  for (const std::string& output : outputs) {
+    if (output.empty()) continue;
+    for (const std::string& input : {options.input, options.user_data_from})
+      if (output != "-" && is_same_file(output, input)) throw Failure(output + " is an input, too");
+    for (const std::string* other = &output + 1; other != std::end(outputs); ++other)
+      if (is_same_file(output, *other)) throw Failure(output + " can take one output only");
+  }
+  if (options.input == "-" && options.user_data_from == "-")
+    throw Failure("standard input can be one input only");
 }
 
 }  // namespace
 
 Options parse_options(std::span<const char* const> arguments) {
   Options options;
-  std::vector<std::string> files;
+  std::vector<std::string> files, given;
   for (size_t i = 0; i < arguments.size(); ++i) {
     const std::string argument = arguments[i];
     if (argument == "--list-types") {
       options.list_types = true;
-    } else if (argument == "--help") {
+    } else if (argument == "--help" || argument == "-h") {
       options.help = true;
-    } else if (argument == "--recode") {
-      options.stream = Options::kRecode;
-    } else if (argument == "--pass-through") {
-      options.stream = Options::kPassThrough;
+    } else if (argument == "--recode" || argument == "--pass-through") {
+      const Options::Stream stream = argument == "--recode" ? Options::kRecode : Options::kPassThrough;
+      if (options.stream != Options::kNone && options.stream != stream)
+        throw Failure("--recode and --pass-through exclude each other");
+      options.stream = stream;
     } else if (argument == "-" || argument[0] != '-') {
       files.push_back(argument);
     } else {
@@ -167,6 +200,7 @@ Options parse_options(std::span<const char* const> arguments) {
       if (option == kOptions.end()) throw Failure("there is no option " + argument + "; see --help");
       if (++i == arguments.size()) throw Failure(argument + " needs a value");
       option->second(options, argument, arguments[i]);
+      given.push_back(argument);
     }
   }
   if (options.list_types || options.help) return options;
@@ -176,7 +210,8 @@ Options parse_options(std::span<const char* const> arguments) {
   if (options.stream == Options::kNone) {
     check_frame_input(options);
   } else {
-    check_stream_input(options);
+    check_stream_input(options, given);
   }
+  check_files(options);
   return options;
 }

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-enum class FieldOrder { kProgressive, kTopFirst, kBottomFirst };
+enum class FieldOrder { kProgressive, kTopFirst, kBottomFirst, kMixed };  // kMixed: each frame has its own
 
 struct VideoFormat {
   int32_t width = 0;
@@ -25,6 +25,9 @@ struct VideoFormat {
   int32_t depth = 0;   // bits of a sample; 0: not known
 
   double frame_rate() const { return static_cast<double>(frames) / seconds; }
+  bool is_interlaced() const {
+    return field_order == FieldOrder::kTopFirst || field_order == FieldOrder::kBottomFirst;
+  }
 };
 
 struct Options {

@@ -1,7 +1,11 @@
 #include "remarks.h"
 
+#include <h264out/h264out.h>
+
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
+#include <initializer_list>
 #include <vector>
 
 #include "console.h"
@@ -26,25 +30,57 @@ std::vector<Wish> wishes(const Options& options, const VideoFormat& format, cons
       options.fields, [](const std::string& field) { return field.starts_with("interlace_mode="); });
   if (options.structure && *options.structure >= 0)
     all.push_back({"--structure", "interlace_mode", std::to_string(*options.structure)});
-  else if (format.field_order != FieldOrder::kProgressive && !sets_structure)
+  else if (format.is_interlaced() && !sets_structure)
     all.push_back(
         {"interlaced input", "interlace_mode", std::to_string(std::max(settings.interlace_mode, 1))});
   if (format.field_order == FieldOrder::kBottomFirst) add("field order of the input", "field_order");
-  if (options.bitrate) add("--bitrate", "bit_rate");
-  if (options.qp) add("--qp", "bit_rate_mode");
+  if (options.bitrate) all.push_back({"--bitrate", "bit_rate", std::to_string(*options.bitrate)});
+  if (options.qp) all.push_back({"--qp", "quant_pP", std::to_string(*options.qp)});
   for (const std::string& field : options.fields) add("--set " + field, field.substr(0, field.find('=')));
   return all;
 }
 
-// Returns true if the encoder does what was asked for. An automatic level becomes a real one, and buffer
-// models round rates and sizes.
+bool is_one_of(const std::string& field, std::initializer_list<const char*> fields) {
+  return std::ranges::find(fields, field) != fields.end();
+}
+
+// Returns true if the encoder does what was asked for. Automatic values become real ones, and buffer models
+// round rates and sizes.
 bool is_followed(const Wish& wish, const std::string& values) {
   if (values == wish.values) return true;
   if (wish.field == "level_id") return wish.values == std::to_string(H264OUT_LEVEL_AUTO);
-  constexpr long kLargeNumber = 100000, kRounding = 1000;  // of one in a thousand
+  if (wish.field == "log2_max_frame_num") return wish.values == "0";
+  if (!is_one_of(wish.field, {"bit_rate", "max_bit_rate", "bit_rate_buffer_size"})) return false;
+  constexpr long kSmallestUnit = 64, kRounding = 100;  // bits a second (E.2.2), and one in a hundred
   const long wanted = std::strtol(wish.values.c_str(), nullptr, 10);
   const long given = std::strtol(values.c_str(), nullptr, 10);
-  return wanted >= kLargeNumber && std::labs(wanted - given) <= wanted / kRounding;
+  return std::labs(wanted - given) <= std::max(wanted / kRounding, kSmallestUnit);
+}
+
+// Returns true for formats whose tools are fixed: they are the same at every performance level.
+bool has_fixed_tools(const EncoderSettings& settings) {
+  EncoderSettings fastest = settings, best = settings;
+  h264OutVideoPerformance(&fastest, nullptr, 0, nullptr);
+  h264OutVideoPerformance(&best, nullptr, 15, nullptr);
+  return std::memcmp(&fastest, &best, sizeof best) == 0;
+}
+
+// Returns why the encoder does not look at a field, though it keeps the value. Empty if it does look at it.
+std::string reason_to_ignore(const std::string& field, const EncoderSettings& checked,
+                             const std::string& type) {
+  const int32_t mode = checked.bit_rate_mode;
+  // Only the intra formats of cameras have this mode; for others it means constant quantisers.
+  const bool has_own_rate = mode == H264OUT_RATE_INTRA && has_fixed_tools(checked);
+  const bool has_quantisers = !has_own_rate && mode != H264OUT_RATE_CBR && mode != H264OUT_RATE_VBR;
+  if (is_one_of(field, {"cpb_flag", "smooth_factor", "grain_mode", "slice_mode", "enable_intra_pcm",
+                        "enable_inter_pcm"}))
+    return "the encoder has no use for it";
+  const bool is_quantiser = is_one_of(field, {"quant_pI", "quant_pP", "quant_pB"});
+  if (has_own_rate && (field == "bit_rate" || is_quantiser)) return type + " has a bit rate of its own";
+  if (has_quantisers && field == "bit_rate") return "the quantisers are given, whatever bits they take";
+  if (!has_quantisers && is_quantiser)
+    return "with bit_rate_mode=" + std::to_string(mode) + " the quantisers follow from the bit rate";
+  return "";
 }
 
 // Says whatever the encoder does not do as it was asked to.
@@ -53,8 +89,9 @@ void tell_changes(const std::vector<Wish>& wishes, EncoderSettings checked, cons
                              checked.convert_pixel_range == H264OUT_RANGE_KEEP_FULL;
   for (const Wish& wish : wishes) {
     const std::string values = values_of(checked, wish.field);
-    if (wish.field == "bit_rate" && checked.bit_rate_mode == H264OUT_RATE_INTRA)
-      say("h264enc: " + wish.words + ": the pictures of " + type + " have a fixed size");
+    const std::string reason = reason_to_ignore(wish.field, checked, type);
+    if (!reason.empty())
+      say("h264enc: " + wish.words + " has no effect: " + reason);
     else if (is_followed(wish, values))
       continue;
     else if (wish.field == "video_full_range")
@@ -63,6 +100,19 @@ void tell_changes(const std::vector<Wish>& wishes, EncoderSettings checked, cons
     else
       say("h264enc: " + wish.words + ": " + type + " has " + wish.field + "=" + values + ", not " +
           wish.values);
+  }
+}
+
+// A coded stream as input keeps nearly everything.
+void tell_what_a_stream_keeps(const std::vector<std::string>& assignments) {
+  for (const std::string& assignment : assignments) {
+    const std::string field = assignment.substr(0, assignment.find('='));
+    if (!is_one_of(field, {"bit_rate", "max_bit_rate", "bit_rate_mode", "bit_rate_buffer_size",
+                           "vbv_buffer_fullness", "vbv_buffer_fullness_trg", "vbv_buffer_units",
+                           "cpb_removal_delay", "bit_rate_scale", "cpb_size_scale", "hrd_maintain",
+                           "entropy_coding_mode", "frame_rate", "num_units_in_tick", "time_scale",
+                           "stream_type", "write_seq_end_code", "timestamp_offset", "cpu_opt"}))
+      say("h264enc: --set " + assignment + " has no effect: the stream keeps what it has");
   }
 }
 
@@ -108,7 +158,15 @@ void tell_lost_precision(const VideoFormat& format, const EncoderSettings& setti
 
 void say_what_changes(const Options& options, const VideoFormat& format, const EncoderSettings& settings,
                       const EncoderSettings& checked, const std::string& type) {
+  if (options.stream != Options::kNone) return tell_what_a_stream_keeps(options.fields);
   tell_changes(wishes(options, format, settings), checked, type);
+  if (!options.user_data_from.empty() && checked.stream_type == 0)
+    say("h264enc: --user-data-from has no effect: with stream_type=0 there is no SEI user data");
+  if (options.performance && has_fixed_tools(settings))
+    say("h264enc: --performance has no effect: the tools of " + type + " are fixed");
+  const bool is_progressive = checked.interlace_mode == H264OUT_PROGRESSIVE;
+  if (format.field_order == FieldOrder::kMixed && is_progressive && !options.structure)
+    say("h264enc: some frames of the input are interlaced, the stream is not; --structure 2 allows for both");
   tell_aspect_ratio(format, checked);
   tell_lost_precision(format, checked);
 }

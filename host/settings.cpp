@@ -40,6 +40,13 @@ EncoderSettings check(const EncoderSettings& settings, bool has_default_level) {
   return checked;
 }
 
+// The second pass spreads the bits of an average rate.
+void check_passes(const EncoderSettings& checked, const std::string& type) {
+  if (checked.bit_rate_mode != H264OUT_RATE_CBR && checked.bit_rate_mode != H264OUT_RATE_VBR)
+    throw Failure("--pass: " + type + " with bit_rate_mode=" + std::to_string(checked.bit_rate_mode) +
+                  " aims at no average bit rate, so there is nothing to plan");
+}
+
 }  // namespace
 
 EncoderSettings make_settings(const Options& options, const VideoFormat& format) {
@@ -58,10 +65,9 @@ EncoderSettings make_settings(const Options& options, const VideoFormat& format)
   }
   const int32_t default_level = settings.level_id;
   for (const std::string& field : options.fields) set_field(settings, field);
-  if (options.pass != 0 && settings.bit_rate_mode == H264OUT_RATE_CONSTANT_QUANT)
-    throw Failure("--pass needs a bit rate; with constant quantisers there is nothing to plan");
 
   const EncoderSettings checked = check(settings, settings.level_id == default_level);
+  if (options.pass != 0) check_passes(checked, defaults.name);
   say_what_changes(options, format, settings, checked, defaults.name);
   return checked;
 }

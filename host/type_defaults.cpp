@@ -89,6 +89,11 @@ void set_aspect_ratio(EncoderSettings& settings, const VideoFormat& format) {
   EncoderSettings exact = settings;
   exact.sar_width = format.sample_width;
   exact.sar_height = format.sample_height;
+  const auto is_format = [&format](const Ratio& ratio) {
+    return int64_t{ratio.width} * format.sample_height == int64_t{ratio.height} * format.sample_width;
+  };
+  // Else the encoder takes the standard's ratio for one that is very near.
+  if (is_generic(settings.video_type)) exact.extended_sar = std::ranges::none_of(kStandard, is_format);
   if (is_accepted(exact)) {
     settings = exact;
     return;
@@ -113,8 +118,7 @@ void set_aspect_ratio(EncoderSettings& settings, const VideoFormat& format) {
 Defaults choose_defaults(const Options& options, const VideoFormat& format) {
   if (format.frame_rate() > kMostFramesPerSecond) throw Failure("H.264 has at most 172 frames in a second");
   std::vector<int32_t> structures = {H264OUT_PROGRESSIVE};
-  if (format.field_order != FieldOrder::kProgressive)
-    structures = {H264OUT_INTERLACED, H264OUT_MBAFF, H264OUT_PROGRESSIVE};
+  if (format.is_interlaced()) structures = {H264OUT_INTERLACED, H264OUT_MBAFF, H264OUT_PROGRESSIVE};
   if (options.structure) structures = {*options.structure};
   Defaults defaults;
   for (const int32_t structure : structures) {

@@ -45,10 +45,10 @@ enum {
   H264OUT_RATE_CBR = 0,
   H264OUT_RATE_CONSTANT_QUANT = 1, /* quant_pI, quant_pP and quant_pB as they are */
   H264OUT_RATE_VBR = 2,
-  /* Quantisers follow the content around quant_pP; the ratios of quant_pI, quant_pP and quant_pB hold
-     between the picture types. bit_rate is not aimed at, and a higher quant_pB makes B pictures finer. */
+  /* The quantisers of P pictures follow the content around quant_pP, and those of I and B pictures follow
+     theirs. A higher quant_pB makes B pictures finer; quant_pI hardly counts. bit_rate is not aimed at. */
   H264OUT_RATE_QUANT_RATIO = 3,
-  H264OUT_RATE_INTRA = 4 /* intra-only formats: pictures of equal size */
+  H264OUT_RATE_INTRA = 4 /* intra formats of cameras: each picture has its size; for others like 1 */
 };
 
 /* vbv_buffer_units. In the first two units the fullness counts the free part of the buffer: 0 is a full
@@ -99,13 +99,13 @@ typedef struct EncoderSettings {
   int32_t reordering_delay; /* consecutive B pictures plus 1: 1 means none, 8 is the most */
   uint8_t reserved_1[4];
   int32_t interlace_mode; /* H264OUT_PROGRESSIVE, H264OUT_INTERLACED or H264OUT_MBAFF */
-  int32_t width;          /* of the coded frame, even */
+  int32_t width;          /* of the coded frame, even; frames of other sizes are scaled to it */
   int32_t height;         /* of the coded frame, even */
   double frame_rate;      /* frames per second; the check keeps time_scale / num_units_in_tick equal to it */
 
   int32_t num_reference_frames; /* 0 to 16, as far as the level allows */
   int32_t search_range;         /* of the motion search in samples, 0 to 511 */
-  int32_t rd_optimization;      /* decide by rate and distortion: see fast_rd_optimization */
+  int32_t rd_optimization;      /* 0: as with fast_rd_optimization 1 */
   int32_t max_l0_active;        /* most references of list 0 that a picture uses, 0: no limit */
   int32_t max_l1_active;        /* the same for list 1 */
 
@@ -257,7 +257,7 @@ typedef struct EncoderSettings {
      range. Other RGB and CIE XYZ frames are then cut off at 16 and 235 and lose their darkest and lightest
      detail: they need H264OUT_RANGE_FULL_TO_LIMITED. */
   int32_t convert_pixel_range;
-  int32_t deinterlacing_mode; /* 0: off, 1: keep even lines, 2: keep odd lines, 3: blend */
+  int32_t deinterlacing_mode; /* 0 and 4: off, 1: keep even lines, 2: keep odd lines, 3: blend */
   int32_t num_parallel_pics;  /* pictures coded at once, 1 to 4, 0: automatic */
   uint8_t reserved_14[1120];
 
@@ -270,8 +270,7 @@ typedef struct EncoderSettings {
   int32_t leading_b_frames;  /* B pictures may come before an I picture in display order */
   uint8_t reserved_15[188];
 
-  /* Search further references 0: thoroughly, 1: fast, 2: fast in pictures that no other refers to. */
-  int32_t fast_multi_ref_me;
+  int32_t fast_multi_ref_me;    /* search further references 0: thoroughly, 1: fast */
   int32_t fast_sub_block_me;    /* the same for the partitions of a macroblock */
   int32_t out_of_pic_mvs;       /* motion vectors may point outside the picture */
   int32_t constrained_ref_list; /* in field pairs, P pictures do not refer to B pictures */

@@ -34,10 +34,15 @@
  *
  * Samples above 8 bits in planes are 16-bit words with the value in the low bits, but in the top 10 for P010
  * and P210. YV12, YV16, YV24, YVU9, 410P, 411P, 211P, IMC1, IMC2 and W... have Cr before Cb, the other planar
- * codes Cb before Cr. NV12, NV24, P... have pairs of U and V in their second plane, NV21 of V and U.
+ * codes Cb before Cr. NV12, NV24, P... have pairs of U and V in their second plane, NV21 of V and U. The
+ * planes of R24P to R48P are R, G, B, those of PXY_... are X, Y, Z.
  *
- * Other programs may mean other layouts by AYUV, 411P, CLJR, XYZ_12 and DPX_10. P010 is not copied exactly
- * into 10-bit video: some codes change by 1.
+ * Elsewhere some of these codes mean other layouts:
+ *   AYUV     V U Y A, which is VUYA here          411P     Cb before Cr
+ *   b64a     A R G B in big-endian words          CLJR     the same fields in big-endian words
+ *   DPX_10   B:10 above A:2, then G:10 and R:10   XYZ_12   values in the top 12 bits
+ *
+ * P010 is not copied exactly into 10-bit video: some codes change by 1.
  */
 
 /*

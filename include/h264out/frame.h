@@ -53,7 +53,7 @@ struct FrameDescriptor {
 /* HostUserDataItem: SEI user data for this frame. Taken when stream_type is 1 or 2. */
 #define H264OUT_FRAME_USER_DATA 0x00020000u
 
-/* FullnessTarget: the buffer fullness to aim at from this frame on. */
+/* FullnessTarget: from this frame on, the buffer fullness to aim at for the end of the stream. */
 #define H264OUT_FRAME_FULLNESS_TARGET 0x01000000u
 
 /* FrameTimeStamp: comes back with the coded picture, and replaces the times that the encoder would
@@ -156,9 +156,10 @@ enum {
  * the first byte of the next NAL unit has come; h264OutVideoFlush and h264OutVideoDone deliver the last one.
  *
  * With H264OUT_STREAM_PASS and H264OUT_STREAM_RECODE the frame itself is not read and may have no planes. All
- * work is done, and all functions of the host are called, on the thread that puts the piece. Size, profile
- * and buffer of the settings don't change the stream. Frames and streams may take turns in a session: what
- * was put before is delivered first, and frames that follow a stream begin with an IDR picture.
+ * work is done, and all functions of the host are called, on the thread that puts the piece. Size and profile
+ * of the settings don't change the stream, and the buffer only the delays in its SEI messages. Frames and
+ * streams may take turns in a session: what was put before is delivered first, and frames that follow a
+ * stream begin with an IDR picture.
  *
  * A stream that can't be used fails the call, and err_printf says why. The rest of the piece and the picture
  * in progress are lost; the next call goes on with the next picture.

@@ -47,7 +47,9 @@ enum {
 
 /* Fills `settings` with the defaults for a video type or preset code (video_types.h). An unknown one
    gives H264OUT_TYPE_BASELINE: compare settings->video_type. `interlace_mode` is that of the settings,
-   or -1 for the type's own. `name` is null or receives the name of the type, which stays valid. */
+   or -1 for the type's own, which is often interlaced from 720 lines on. Where the type doesn't have the
+   format, the settings get another one that it has, and the result is H264OUT_ADJUSTED. `name` is null or
+   receives the name of the type, which stays valid. */
 H264OUT_API int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t width, int32_t height,
                                                 double frame_rate, int32_t interlace_mode, HostGetRc get_rc,
                                                 EncoderSettings* settings, const char** name);
@@ -56,7 +58,9 @@ H264OUT_API int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t widt
 #define H264OUT_CHECK_ADJUST 1u  /* mend what is wrong */
 #define H264OUT_CHECK_LENIENT 2u /* report what is beyond the level, but accept it */
 
-/* Says whether an encoder can be made from the settings, and prints what is wrong with them. */
+/* Says whether an encoder can be made from the settings, and prints what is wrong with them. Some values are
+   mended whatever the options say, as odd sizes are. Neither these nor a format that H264OUT_CHECK_ADJUST
+   replaces make the result H264OUT_ADJUSTED: compare the record to see what has changed. */
 H264OUT_API int32_t h264OutVideoChkSettings(HostGetRc get_rc, EncoderSettings* settings, uint32_t options,
                                             void* reserved);
 
@@ -125,7 +129,8 @@ H264OUT_API int32_t h264OutVideoDone(EncoderInstance* encoder, int32_t abort);
 
 /* ---- Questions ---- */
 
-/* The fullness of the decoder's buffer after the last picture that was delivered, or -1. */
+/* The fullness of the decoder's buffer after the last picture that was delivered, as BufferFullnessMessage
+   has it. -1 if the encoder is null. */
 H264OUT_API int32_t h264OutVideoGetVBVState(EncoderInstance* encoder);
 
 /* Returns 0: there is no limit but that of the level. */

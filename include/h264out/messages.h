@@ -98,6 +98,7 @@ typedef struct EncoderStatisticsMessage {
   uint32_t picture_elapsed_time; /* since the picture before */
 } EncoderStatisticsMessage;
 
+/* The filled part of the buffer, while vbv_buffer_fullness counts the free one in two of the three units. */
 typedef struct BufferFullnessMessage {
   int32_t fullness_before; /* the picture leaves the decoder's buffer */
   int32_t fullness_after;

@@ -11,8 +11,8 @@
  * each option that has a record, in the order in which the options stand here.
  *
  * In the first of two passes the encoder stores statistics of every picture; in the second it reads
- * them and gives the bits to the pictures that need them. Both passes take the same frames. With
- * constant quantisers (bit_rate_mode 1) there is one pass whatever the options say.
+ * them and gives the bits to the pictures that need them. Both passes take the same frames. This is for
+ * H264OUT_RATE_CBR and H264OUT_RATE_VBR: in the other modes a second pass is like the first.
  */
 
 /* A record that the encoder takes and does not read. */

@@ -67,8 +67,11 @@ done <<'END'
 1920x1080|XCOLORRANGE=FULL|--type 19|1:1,pc,progressive
 END
 perl -e 'print chr(0) x (64 * 32 * 3), chr(255) x (64 * 32 * 3)' >file.rgb
-"$h264enc" --size 64x64 --fourcc RGB3 --rate 25 --recon file.yuv file.rgb file.264 2>said
-perl -e 'undef $/; $_ = <>; exit !(ord() == 16 && ord(substr $_, 4095) == 235)' file.yuv
+for range in 0:16,235 4:0,255; do
+  options=$([ "${range%:*}" = 0 ] || echo --set convert_pixel_range="${range%:*}")
+  "$h264enc" --size 64x64 --fourcc RGB3 --rate 25 $options --recon file.yuv file.rgb file.264 2>said
+  [ "$(perl -e 'undef $/; $_ = <>; print ord(), ",", ord(substr $_, 4095)' file.yuv)" = "${range#*:}" ]
+done
 
 # What cannot be kept or done is said in a line.
 while IFS='|' read -r size header options expected; do
@@ -85,12 +88,38 @@ done <<'END'
 1920x1080||--type 19 --bitrate 20M|--bitrate
 1920x1080||--type 19 --qp 20|--qp
 64x64||--set video_full_range=1|convert_pixel_range
+64x64|Im||--structure 2
+1920x1080||--type 19 --performance 3|--performance
+64x64||--bitrate 1M --set bit_rate_mode=3|--bitrate
+64x64||--qp 20 --set bit_rate_mode=0|--qp
 END
-(echo YUV4MPEG2 W64 H64 F25:1 C422p10; echo FRAME; head -c $((64 * 64 * 4)) /dev/zero) >file.y4m
-"$h264enc" file.y4m file.264 2>said
-grep -q '4:2:2 with 10 bits, the stream 4:2:0 with 8 bits' said
-"$h264enc" $(grep -o -e '--set.*' said) file.y4m file.264 2>said
-[ "$(wc -l <said)" = 1 ]
+while read -r colours bytes depth; do
+  (echo "YUV4MPEG2 W64 H64 F25:1 C$colours"; echo FRAME; head -c $((64 * 64 * bytes)) /dev/zero) >file.y4m
+  "$h264enc" file.y4m file.264 2>said
+  grep -q "4:2:2 with $depth bits, the stream 4:2:0 with 8 bits" said
+  "$h264enc" $(grep -o -e '--set.*' said) file.y4m file.264 2>said
+  [ "$(wc -l <said)" = 1 ]
+done <<'END'
+422 2 8
+422p10 4 10
+END
+for _ in {1..8}; do cat five.yuv; done >forty.yuv
+"$h264enc" "${raw[@]}" --bitrate 1k forty.yuv file.264 2>said
+grep -q warning said
+
+# Without rate control nothing looks seconds ahead: the stream begins long before 40 frames are in. A signal
+# ends the program even while it waits for more.
+mkfifo frames
+"$h264enc" "${raw[@]}" --qp 10 frames - >growing.264 2>said &
+exec 3<>frames
+timeout 100 cat forty.yuv >&3
+for _ in {1..1000}; do [ -s growing.264 ] || sleep 0.1; done
+[ -s growing.264 ]
+kill $!
+status=0
+wait $! || status=$?
+exec 3>&-
+[ "$status $(cat said)" = "1 h264enc: interrupted" ]
 
 # One line, status 1, and no file is made or changed.
 head -c $((2 * frame + 100)) five.yuv >cut.yuv
@@ -115,6 +144,10 @@ done <<'END'
 720x480|30000:1001|--type 9|--structure 1
 1920x1080|25:1|--type 9 --structure 1 --bitrate 100M|Level 4.1
 1920x1080|25:1|--structure 1 --bitrate 80M|interlaced
+1920x1080|25:1|--type 19 --pass 1|nothing to plan
+64x64|25:1|--qp 20 --bitrate 1M|exclude
+64x64|25:1|--recon header.y4m|input
+64x64|25:1|--size 64x64 --fourcc GRAY --rate 25|y4m
 END
 
 refuses --no-such-option 1 five.yuv new.264
@@ -123,11 +156,14 @@ refuses "${raw[@]}" --set no_such_field=1 five.yuv new.264
 refuses "${raw[@]}" --set num_reference_frames=99 five.yuv new.264
 refuses "${raw[@]}" --type 9999 five.yuv new.264
 refuses "${raw[@]}" --pass 2 five.yuv new.264
+echo damaged >new.264.stats
+refuses "${raw[@]}" --pass 2 five.yuv new.264
 refuses "${raw[@]}" missing.yuv new.264
 refuses five.yuv new.264
 refuses "${raw[@]}" --recon new.yuv cut.yuv file.264
 refuses --recode file.264 new.264
-refuses --recode --bitrate 1M --frames 3 file.264 new.264
+refuses --recode --bitrate 1M --performance 3 file.264 new.264
+refuses --pass-through --bitrate 1M file.264 new.264
 refuses --recode --bitrate 1M five.yuv new.264
 refuses --pass-through missing.264 new.264
 head -c $(($(stat -c %s file.264) - 200)) file.264 >cut.264
