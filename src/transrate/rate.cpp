@@ -46,15 +46,15 @@ void TransrateRate::note_size(const Picture& picture) {
   sizes_[frames_++ % kHistory] = picture.field ? 2 * bits : bits;
 }
 
-// How much larger the input is than the output should be.
+// How much larger the input is than the output should be. The rate in the headers may be far above the real
+// one: alone it never asks for more than half of the size, or the first pictures would be ruined.
 int64_t TransrateRate::ratio() const {
   const int64_t known = std::min<int64_t>(frames_, kHistory);
   const int64_t assumed = std::min<int64_t>(kHistory - known, kAssumedFrames);
-  constexpr double kLargest = int64_t{1} << 40;  // headers of damaged streams may ask for any size
   const int64_t default_size =
-      input_bit_rate_ > 0
-          ? static_cast<int64_t>(std::min(static_cast<double>(input_bit_rate_) / frame_rate_, kLargest))
-          : bits_per_frame_ + bits_per_frame_ / 64;
+      input_bit_rate_ > 0 ? static_cast<int64_t>(std::min(static_cast<double>(input_bit_rate_) / frame_rate_,
+                                                          2.0 * static_cast<double>(bits_per_frame_)))
+                          : bits_per_frame_ + bits_per_frame_ / 64;
   int64_t sum = assumed * default_size;
   for (int64_t i = 0; i < known; ++i) sum += sizes_[i];
   return std::clamp(sum * kUnit / (known + assumed) / bits_per_frame_, kLeastRatio, kMostRatio);

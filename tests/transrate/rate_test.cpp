@@ -53,6 +53,17 @@ TEST(TransrateRate, FillsUpWhatIsTooSmall) {
   EXPECT_NEAR(reached_part(2, false), 1, 0.1);
 }
 
+// The HRD rate of a variable stream is the highest that it may have.
+TEST(TransrateRate, BelievesLittleOfTheRateInTheHeaders) {
+  constexpr int64_t kBytes = 5000;
+  for (int64_t excess : {1, 3, 10, 1 << 30}) {
+    TransrateRate rate(8 * kBytes * 25 / 2, 25);
+    rate.set_input_bit_rate(8 * kBytes * 25 * excess);
+    const PictureTargets targets = rate.begin_picture({.mbs = 396, .input_bytes = kBytes});
+    EXPECT_NEAR(static_cast<double>(targets.budget_bits), 8 * kBytes / 2, 8 * kBytes / 20) << excess;
+  }
+}
+
 // The first picture knows nothing of the input but its size.
 TEST(TransrateRate, KeepsEveryQpOfAStreamThatFits) {
   TransrateRate rate(8 * 10'000 * 25, 25);
