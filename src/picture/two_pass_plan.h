@@ -66,7 +66,7 @@ class TwoPassPlan {
 
   static constexpr int32_t kWindow = 300;  // pictures that influence one another
 
-  static double PredictBits(const AbrPlanRecord& picture, double qscale);
+  double PredictBits(const AbrPlanRecord& picture, double qscale) const;
   double AnchorRatio(int32_t i) const;
   double BlendedComplexity(int32_t i) const;
   void PlanSecondPass(std::pmr::memory_resource* memory);

@@ -20,8 +20,9 @@ double Complexity02(double complexity) {
 // --- the scales for one factor ---
 
 // Fills in the scales for one factor. It goes from the last picture to the first, because a scale depends on
-// the pictures that refer to it. A P picture that takes next to nothing keeps the scale of the P picture
-// behind it. I pictures follow the P pictures behind them; PulseReduction changes how much finer they are.
+// the pictures that refer to it. A P picture that takes next to nothing keeps about the scale of the next one
+// that takes more: if the ratios of such pictures were multiplied, most of a long still scene would get the
+// highest QP. I pictures follow the P pictures behind them; PulseReduction changes how much finer they are.
 void TwoPassPlan::PlannedQscales(double factor, std::pmr::vector<double>& scales) const {
   const double pulse = intra_weight_factor(params_->settings);
   double p_qscale = Complexity02(plan_records_.back().complexity) / factor;
@@ -38,12 +39,11 @@ void TwoPassPlan::PlannedQscales(double factor, std::pmr::vector<double>& scales
     } else if (type == kPictureP) {
       anchor_ratio = picture.anchor_ratio;
       if (picture.complexity > 2000)
-        p_qscale = std::max(Complexity02(picture.complexity) / factor,
-                            qscale_from_qp(type, params_->settings.QuantMin)) /
-                   std::clamp(anchor_ratio, 0.6, 1.75);
+        qscale = p_qscale = std::max(Complexity02(picture.complexity) / factor,
+                                     qscale_from_qp(type, params_->settings.QuantMin)) /
+                            std::clamp(anchor_ratio, 0.6, 1.75);
       else
-        p_qscale /= std::clamp(anchor_ratio, 0.9, 1.1);
-      qscale = p_qscale;
+        qscale = p_qscale / std::clamp(anchor_ratio, 0.9, 1.1);
       p_qp_avg.add(qp_from_qscale(std::max(qscale, 0.01)), kAverageWindow);
     } else {
       anchor_ratio = picture.anchor_ratio;
@@ -170,7 +170,6 @@ class PlanSearch {
     double factor = 0, ratio = 0;
     bool hrd_totals = false;
   };
-  static constexpr double kNear = 0.1;  // of the target
   enum class Step { kAgain, kAdjust, kConverged, kStopped };
 
   void Try() {
@@ -196,8 +195,6 @@ class PlanSearch {
   double previous_factor_ = 0, previous_total_ = 0;
   bool hrd_totals_ = false, converged_ = false, overshoot_ = false, check_overshoot_ = false;
   Candidate near_, best_;  // factor 0: there is none
-  // True if the near plan takes about the target when it goes through the buffer, too.
-  bool near_keeps_buffer_ = false;
   int boosts_ = 0, steps_ = 0, brackets_ = 0, near_trials_ = 0, stalls_ = 0;
   double stalled_factor_ = 0;
 };
@@ -211,7 +208,7 @@ double PlanSearch::SearchPlan(double initial_total, double factor) {
     Step step = Step::kAdjust;
     if (near_.factor > 0) {
       step = Compare();
-    } else if (std::abs(ratio_ - 1) < kNear) {
+    } else if (std::abs(ratio_ - 1) < 0.1) {
       ComeNear();
       continue;
     }
@@ -246,7 +243,6 @@ PlanSearch::Step PlanSearch::Compare() {
   if (best_.factor == 0 || std::abs(ratio_ - 1) < std::abs(best_.ratio - 1))
     best_ = {factor_, ratio_, hrd_totals_};
   if (++near_trials_ == 1) {
-    near_keeps_buffer_ = std::abs(ratio_ - 1) < kNear;
     // Finds out what the plan would take if nothing were spent before the buffer is full.
     const bool mode = std::exchange(plan_.plan_hrd_mode_, false);
     plan_.Trial(factor_, false, scales_);
@@ -317,9 +313,7 @@ double PlanSearch::FinishConverged() {
 // Goes back to the best trial. Returns its total, divided by the target.
 double PlanSearch::FinishStopped() {
   Candidate result = best_.factor > 0 ? best_ : Candidate{factor_, best_.ratio, hrd_totals_};
-  // A plain sum says nothing if the buffer takes away a good part of it, as it does in scenes of noise. A
-  // quarter of the rate would stay unspent.
-  if (!cbr_ && near_keeps_buffer_ && best_.ratio > near_.ratio) result = near_;
+  if (!cbr_ && near_.factor > 0 && best_.ratio > near_.ratio) result = near_;
   const bool good = best_.factor > 0 && std::abs(best_.ratio - 1) < 0.05;
   factor_ = result.factor;
   hrd_totals_ = result.hrd_totals;

@@ -105,6 +105,37 @@ TEST(TwoPassPlan, IsFinerWhereOthersCopy) {
   EXPECT_LT(plan[50].qscale, 0.9 * plan[435].qscale);
 }
 
+// All pictures of a still scene get about the same quality, however long it is.
+TEST(TwoPassPlan, DoesNotGiveUpStillScenes) {
+  InternalSettings settings;
+  settings.UseNalHRD = settings.UseVclHRD = 0;
+  const auto params = coding_params(settings, 352, 288);
+  const auto mbs = static_cast<uint32_t>(params->mb_map.area);
+  std::vector<RcStatsRecord> records;
+  for (int i = 0; i < 1000; ++i) {
+    const bool cut = i % 700 == 0;
+    records.push_back(record(cut ? kPictureI : kPictureP, cut || i > 700 ? 30'000 : 100));
+    (cut ? records.back().intra_mbs : records.back().empty_mbs) = cut ? mbs : mbs * 4 / 5;
+  }
+  const TwoPassPlan plan(params, records, std::pmr::get_default_resource());
+  EXPECT_NEAR(plan[100].qscale / plan[690].qscale, 1, 0.2);
+}
+
+// White noise in the middle of a clip hardly shrinks with the scale, but it can't grow for ever either.
+TEST(TwoPassPlan, GivesNoPictureMoreBitsThanItsSamplesHave) {
+  const auto params = coding_params({}, 352, 288);
+  const double raw = params->mb_map.area * 384.0 * 8;
+  std::vector<RcStatsRecord> records;
+  for (int i = 0; i < 1000; ++i) {
+    const bool noise = i >= 500 && i < 520;
+    records.push_back(
+        record(i == 0 ? kPictureI : kPictureP, noise ? static_cast<uint32_t>(raw / 2) : 10'000));
+    records.back().qp = noise ? 45 : 20;
+  }
+  const TwoPassPlan plan(params, records, std::pmr::get_default_resource());
+  for (int32_t i = 500; i < 520; ++i) EXPECT_LE(plan[i].predicted_bits, 1.01 * raw) << i;
+}
+
 TEST(TwoPassPlan, SpendsTheRateAndKeepsTheBuffer) {
   std::vector<RcStatsRecord> records;
   uint32_t ticks = 0;
@@ -120,7 +151,7 @@ TEST(TwoPassPlan, SpendsTheRateAndKeepsTheBuffer) {
     settings.RCMode = mode;
     settings.AvgBitrate = 600'000;
     settings.HssRate = settings.CpbSize = mode == kConstantRate ? 600'000 : 900'000;
-    const auto params = coding_params(settings);
+    const auto params = coding_params(settings, 352, 288);
     const TwoPassPlan plan(params, records, std::pmr::get_default_resource());
     const TwoPassPlan::AbrPlanRecord& last = plan[plan.size() - 1];
     EXPECT_NEAR(last.planned_before + last.predicted_bits, 60.0 * 600'000, 0.02 * 60 * 600'000) << mode;
