@@ -145,9 +145,10 @@ enum {
   /* A coded access unit that takes the place of this frame; `mode` is 0. Only the intra formats of cameras
      take it: the types P2_INTRA, RP2027_INTRA, XAVC_INTRA and AVC_INTRA (video_types.h). It is one IDR
      picture with the size, chroma format, bit depth and entropy coding of the stream, and begins with a start
-     code of four bytes. If it has SEI messages, the first is the time code of the P2_INTRA types. It is
-     mostly written without its parameter sets, so those of the stream must do for it. What can't be used is
-     refused, and err_printf says why. */
+     code of four bytes. If it has SEI messages, the first is the time code, as the P2_INTRA and AVC_INTRA
+     types write it. It is mostly written without its parameter sets, so its scaling lists, QP offsets and
+     tools must be those of the stream; only types that send the sets with every picture take others. What
+     can't be used is refused, and err_printf says why. */
   H264OUT_EXTERNAL_ACCESS_UNIT = 9
 };
 

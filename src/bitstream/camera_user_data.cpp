@@ -95,7 +95,7 @@ void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture) {
   const CodingParams& params = *picture.params;
   const bool p2 = video_type_has(params.settings.VideoType, kTypeP2Intra);
   const bool small = !p2 && params.seq.chroma_format_idc == 1;
-  const FixedUnit time_code = p2 ? FixedUnit{506, 497} : FixedUnit{512, 503};
+  const FixedUnit time_code = p2 ? FixedUnit{506, kTimeCodeSize} : FixedUnit{512, kLongTimeCodeSize};
   const FixedUnit vanc = small                  ? FixedUnit{512, 503}
                          : is_720_lines(params) ? FixedUnit{4608, 2900}
                                                 : FixedUnit{8704, 5780};

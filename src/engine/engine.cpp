@@ -172,7 +172,8 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
   if (IsOwnThread() || run_->failed()) return kRefused;
   if (request.given_access_unit != nullptr) {
     const std::span unit(request.given_access_unit, request.given_size);
-    if (const char* reason = find_unusable(unit, *run_->params, memory_)) {
+    // Every picture of these formats is an IDR picture, so a change of the settings holds from this one on.
+    if (const char* reason = find_unusable(unit, *derive(), memory_)) {
       host_.err_printf("H.264/AVC Error: The access unit can't be used: %s.", reason);
       return kRefused;
     }

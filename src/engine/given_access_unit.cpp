@@ -1,6 +1,7 @@
 #include "engine/given_access_unit.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -55,34 +56,47 @@ bool begins_as_expected(std::span<const uint8_t> data) {
   return (data[sizeof(kStartCode)] & 31) != kNalAccessUnitDelimiter || has_start_code(kDelimiterSize);
 }
 
-// The SEI message that carries the format's time code: user data of this size, which begins with the format's
-// UUID and a name.
+// The SEI message that carries the format's time code: user data of one of the sizes that the formats use,
+// which begins with their UUID and a name.
 constexpr char kName[4] = {'U', 'M', 'I', 'D'};
-constexpr size_t kUserDataSize = 497;
 constexpr size_t kItems =
     4 + sizeof(kCameraUuid) + sizeof(kName);  // behind the NAL header, payload type and a size of two bytes
 constexpr size_t kItemSize = 8;
 
 bool has_time_code(const Unit& unit) {
   const auto message = unit.bytes.subspan(unit.header);
-  return message.size() >= kUserDataSize && message[1] == 5 && message[2] == 255 &&
-         message[3] == kUserDataSize - 255 &&
+  return message.size() >= kTimeCodeSize && message[1] == 5 && message[2] == 255 &&
+         (message[3] == kTimeCodeSize - 255 || message[3] == kLongTimeCodeSize - 255) &&
          std::equal(std::begin(kCameraUuid), std::end(kCameraUuid), message.begin() + 4) &&
          std::equal(std::begin(kName), std::end(kName), message.begin() + 4 + sizeof(kCameraUuid));
 }
 
-// Returns the position of idr_pic_id in a slice, in bits. Returns 0 if the id is none of 3 to 5, which the
-// formats use.
-size_t idr_pic_id_position(std::span<const uint8_t> slice, const CodingParams& params) {
+// Returns the idr_pic_id for a given picture whose place in the stream wants `wanted`, since consecutive IDR
+// pictures need different ones (7.4.3). The id must keep its length in the slice header. Where ue(v) would
+// need another length, the result has the same parity as `wanted`, which the pictures next to it don't have.
+// Only 0 can't be replaced, since no other id has a single bit.
+uint32_t idr_pic_id_of_same_length(uint32_t given, uint32_t wanted) {
+  if (given == 0) return 0;
+  if (std::bit_width(given + 1) == std::bit_width(wanted + 1)) return wanted;
+  return (((given + 1) & ~1u) | ((wanted + 1) & 1)) - 1;
+}
+
+void set_idr_pic_id(std::span<uint8_t> slice, const EncPicture& picture) {
+  const SeqParams& seq = picture.params->seq;
   BitReader reader(slice);
   reader.read_ue();  // first_mb_in_slice
   reader.read_ue();  // slice_type
   reader.read_ue();  // pic_parameter_set_id
-  reader.skip(params.seq.log2_max_frame_num_minus4 + 4);
-  if (!params.seq.frame_mbs_only_flag && reader.read(1) != 0) reader.skip(1);
+  reader.skip(seq.log2_max_frame_num_minus4 + 4);
+  if (!seq.frame_mbs_only_flag && reader.read(1) != 0) reader.skip(1);
   const size_t position = reader.position();
-  const uint32_t id = reader.read_ue();
-  return !reader.ended() && id >= 3 && id <= 5 ? position : 0;
+  const uint32_t given = reader.read_ue();
+  const auto length = static_cast<int>(reader.position() - position);
+  const auto header = slice.first(std::min(reader.position() / 8 + 3, slice.size()));
+  // Emulation prevention would move the fields, and a new number must not need any.
+  if (reader.ended() || nal_count_emulation_bytes(header) > 0) return;
+  bits_overwrite(slice, position, idr_pic_id_of_same_length(given, picture.idr_pic_id) + 1, length);
+  if (nal_count_emulation_bytes(header) > 0) bits_overwrite(slice, position, given + 1, length);
 }
 
 bool is_25_hz_family(double rate) {
@@ -121,13 +135,19 @@ void set_time_code(std::span<uint8_t> message, const EncPicture& picture) {
   }
 }
 
-// Returns true if the access unit of this picture has to carry parameter sets.
-bool needs_parameter_sets(const EncPicture& picture) {
-  const InternalSettings& settings = picture.params->settings;
-  return picture.is(kPicNewParameterSets) || video_type_has(settings.VideoType, kTypeXavcIntraCbg) ||
+// Returns true for formats in which every given access unit carries parameter sets, not only the first one.
+bool units_carry_parameter_sets(const InternalSettings& settings) {
+  return video_type_has(settings.VideoType, kTypeXavcIntraCbg) ||
          video_type_has(settings.VideoType, kTypeXavcIntraVbr) ||
          (video_type_has(settings.VideoType, kTypeRp2027Intra) && settings.WriteSPS != 0 &&
           settings.WritePPS != kPpsWithIdr);
+}
+
+// Returns true if the encoder's own pictures carry parameter sets, too. The sets of a given access unit then
+// hold for nothing but itself.
+bool all_pictures_carry_parameter_sets(const InternalSettings& settings) {
+  return units_carry_parameter_sets(settings) && settings.sends_parameter_sets() && settings.WriteSPS != 0 &&
+         settings.WritePPS != kPpsWithIdr;
 }
 
 // Writes the stream's parameter sets, each in an area of fixed size as the formats have them. Returns where
@@ -168,13 +188,6 @@ bool may_end_access_unit(const Unit& unit) {
   return unit.type() >= kNalEndOfSequence && unit.type() <= kNalFiller;
 }
 
-// Returns an idr_pic_id that can replace one of 3 to 5 in a slice header without changing its length: ue(v)
-// has five bits for 3 to 6. Consecutive IDR pictures need different ids (7.4.3), so any other id becomes one
-// of these with the same parity, which the pictures next to it don't have.
-uint32_t id_of_five_bits(uint32_t idr_pic_id) {
-  return idr_pic_id >= 3 && idr_pic_id <= 6 ? idr_pic_id : 4 + idr_pic_id % 2;
-}
-
 }  // namespace
 
 const char* find_unusable(std::span<const uint8_t> data, const CodingParams& params,
@@ -184,7 +197,7 @@ const char* find_unusable(std::span<const uint8_t> data, const CodingParams& par
   if (!video_type_has(params.settings.VideoType, kTypeAllIntra))
     return "the video type of this stream takes none";
   if (!begins_as_expected(data)) return "it doesn't begin with a start code of four bytes";
-  GivenUnitHeaders headers(params, memory);
+  GivenUnitHeaders headers(params, all_pictures_carry_parameter_sets(params.settings), memory);
   const int expected = params.seq.field_pic_coding ? 2 : 1;
   int pictures = 0, messages = 0;
   bool first = true, in_slices = false, has_sps = false, has_pps = false;
@@ -217,7 +230,8 @@ const char* find_unusable(std::span<const uint8_t> data, const CodingParams& par
 
 PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out,
                                        std::pmr::memory_resource* memory) {
-  const bool needs_sets = needs_parameter_sets(picture);
+  const bool needs_sets =
+      picture.is(kPicNewParameterSets) || units_carry_parameter_sets(picture.params->settings);
   const size_t begin = out.bytes_written();
   write_access_unit_delimiter(out, kPictureI, picture.params->settings.AnnexB != 0);
 
@@ -244,10 +258,7 @@ PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out
     std::pmr::vector<uint8_t> bytes(unit.bytes.begin(), unit.bytes.end(), memory);
     const std::span<uint8_t> payload = std::span(bytes).subspan(unit.header + 1);
     if (unit.type() == kNalSei && std::exchange(first_message, false)) set_time_code(payload, picture);
-    if (unit.is_slice()) {
-      const size_t position = idr_pic_id_position(payload, *picture.params);
-      if (position != 0) bits_overwrite(payload, position, id_of_five_bits(picture.idr_pic_id) + 1, 5);
-    }
+    if (unit.is_slice()) set_idr_pic_id(payload, picture);
     bits_put_bytes(out, bytes);
   }
   return headers;

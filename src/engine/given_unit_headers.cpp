@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 #include "bitstream/parameter_sets.h"
 #include "reader/slice_header_reader.h"
@@ -54,10 +55,38 @@ const char* find_difference(const StreamSlice& given, const CodingParams& stream
   return nullptr;
 }
 
+// Returns true if two parameter sets make the same header of the same bits.
+bool have_same_header(const StreamSlice& a, const StreamSlice& b) {
+  return a.header.idr_pic_id == b.header.idr_pic_id && a.header.slice_qp_delta == b.header.slice_qp_delta &&
+         a.data_begin == b.data_begin;
+}
+
+// Compares what parameter sets decide about intra macroblocks. Returns what differs, or null.
+const char* find_other_decoding(const StreamSlice& given, const StreamSlice& stream) {
+  const PicParams &a = *given.pic, &b = *stream.pic;
+  const auto intra_lists = [](const PicParams& pic) {
+    const ScalingLists4x4& lists = pic.scaling.list4x4;
+    return std::tie(lists[0], lists[1], lists[2], pic.scaling.list8x8[0]);
+  };
+  if (intra_lists(a) != intra_lists(b)) return "its scaling lists are not those of the stream";
+  if (given.qp != stream.qp || a.chroma_qp_index_offset != b.chroma_qp_index_offset ||
+      a.second_chroma_qp_index_offset != b.second_chroma_qp_index_offset)
+    return "its parameter sets give other QPs than those of the stream";
+  const auto tools = [](const StreamSlice& slice) {
+    return std::tie(slice.pic->transform_8x8_mode_flag, slice.pic->num_slice_groups_minus1,
+                    slice.seq->mb_adaptive_frame_field_flag, slice.seq->qpprime_y_zero_transform_bypass_flag,
+                    slice.header.disable_deblocking_filter_idc, slice.header.slice_alpha_c0_offset_div2,
+                    slice.header.slice_beta_offset_div2);
+  };
+  return tools(given) == tools(stream) ? nullptr : "its parameter sets give other tools than the stream's";
+}
+
 }  // namespace
 
-GivenUnitHeaders::GivenUnitHeaders(const CodingParams& params, std::pmr::memory_resource* memory)
+GivenUnitHeaders::GivenUnitHeaders(const CodingParams& params, bool sets_stay,
+                                   std::pmr::memory_resource* memory)
     : params_(params),
+      sets_stay_(sets_stay),
       stream_(sets_of(params, memory)),
       given_(stream_),
       slice_{.nal = {}, .rbsp = std::pmr::vector<uint8_t>(memory)},
@@ -83,14 +112,10 @@ const char* GivenUnitHeaders::take_slice(std::span<const uint8_t> unit) {
   if (forbidden_zero_bit || slice_.header.slice_type != kSliceI) return "a slice header is damaged";
   if (const char* difference = find_difference(slice_, params_)) return difference;
 
-  // Most pictures are written without their own parameter sets. Read with those of the stream, the same bits
-  // might make another header.
-  const bool readable = read_slice_header(slice_in_stream_, stream_) == nullptr;
-  const SliceHeaderFields &a = slice_.header, &b = slice_in_stream_.header;
-  return readable && a.idr_pic_id == b.idr_pic_id && a.slice_qp_delta == b.slice_qp_delta &&
-                 slice_.data_begin == slice_in_stream_.data_begin
-             ? nullptr
-             : "its slices can't be read with the parameter sets of the stream";
+  // Read with the parameter sets of the stream, the same bits might make another header.
+  if (read_slice_header(slice_in_stream_, stream_) != nullptr || !have_same_header(slice_, slice_in_stream_))
+    return "its slices can't be read with the parameter sets of the stream";
+  return sets_stay_ ? nullptr : find_other_decoding(slice_, slice_in_stream_);
 }
 
 }  // namespace h264out

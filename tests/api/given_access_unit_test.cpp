@@ -60,6 +60,10 @@ class CameraSession {
            H264OUT_OK;
   }
 
+  int32_t update(const EncoderSettings& settings) {
+    return h264OutVideoUpdateSettings(encoder_.get(), &settings);
+  }
+
   std::vector<Bytes> done() {
     EXPECT_EQ(h264OutVideoDone(encoder_.get(), 0), H264OUT_OK);
     return stream.access_units();
@@ -168,6 +172,13 @@ Bytes foreign_unit(int32_t bit_depth, int32_t entropy_coding_mode) {
   return without(first_unit(settings), {6});
 }
 
+// As the format's own units, but for what their parameter sets say.
+Bytes unit_with(void (*change)(EncoderSettings&)) {
+  EncoderSettings settings = settings_of(H264OUT_TYPE_P2_INTRA_100);
+  change(settings);
+  return first_unit(settings);
+}
+
 TEST(GivenAccessUnits, MustFitIntoTheStream) {
   const Bytes own = first_unit(settings_of(H264OUT_TYPE_P2_INTRA_100));
   Bytes cut = without(first_unit(settings_of(H264OUT_TYPE_BASELINE, 176, 144)), {6});
@@ -193,6 +204,10 @@ TEST(GivenAccessUnits, MustFitIntoTheStream) {
       {"chroma format", cut},
       {"bit depth", foreign_unit(8, 0)},
       {"entropy coding", foreign_unit(10, 1)},
+      {"scaling lists", unit_with([](EncoderSettings& s) { s.intra_y_8x8_scaling_list[9] += 8; })},
+      {"scaling lists", unit_with([](EncoderSettings& s) { s.intra_cr_4x4_scaling_list[3] += 8; })},
+      {"other QPs", unit_with([](EncoderSettings& s) { s.cb_offset -= 2; })},
+      {"other QPs", unit_with([](EncoderSettings& s) { s.cr_offset -= 2; })},
       {"can't be read with the parameter sets", foreign_unit(10, 0)},
       {"start code", {0, 0, 1, 0x65}},
       {"slice header", {0, 0, 0, 1, 0x65}},
@@ -220,6 +235,62 @@ TEST(GivenAccessUnits, MustFitIntoTheStream) {
   complaints.clear();
   EXPECT_FALSE(other.give(own));
   EXPECT_NE(complaints.find("video type of this stream takes none"), std::string::npos) << complaints;
+}
+
+// A format that sends parameter sets with every picture, and one whose time code is longer.
+TEST(GivenAccessUnits, KeepTheirPicturesInOtherFormats) {
+  const struct {
+    int32_t type, width, height;
+    void (*change)(EncoderSettings&);  // of the session that makes the unit
+  } cases[] = {
+      {H264OUT_TYPE_AVC_INTRA_HD, 1920, 1080, [](EncoderSettings&) {}},
+      {H264OUT_TYPE_RP2027_INTRA_100, kWidth, kHeight,
+       [](EncoderSettings& s) {
+         s.use_scaling_matrix = s.scaling_list_present[6] = 1;
+         std::ranges::fill(s.intra_y_8x8_scaling_list, 40);
+         s.cb_offset = -3;
+       }},
+  };
+  for (const auto& [type, width, height, change] : cases) {
+    SCOPED_TRACE(type);
+    const EncoderSettings settings = settings_of(type, width, height);
+    EncoderSettings changed = settings;
+    change(changed);
+    CameraSession source(changed), plain(settings), session(settings);
+    for (uint32_t scene = 0; scene < 2; ++scene) source.put(scene);
+    const Bytes unit = source.done().at(1);
+    plain.put(2);
+    plain.done();
+
+    EXPECT_TRUE(session.give(unit)) << complaints;
+    session.put(2);
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(session.give(unit)) << complaints;
+    const std::vector<Bytes> units = session.done();
+    ASSERT_EQ(units.size(), 4u);
+    EXPECT_FALSE(units[2] == units[3]) << "IDR pictures in a row need different numbers";
+    const Bytes picture = decoded_pictures(unit);
+    Bytes expected;
+    for (const Bytes& next : {picture, decoded_pictures(plain.stream.bytes), picture, picture})
+      expected.insert(expected.end(), next.begin(), next.end());
+    EXPECT_TRUE(decoded_pictures(session.stream.bytes) == expected);
+  }
+}
+
+TEST(GivenAccessUnits, FollowAnUpdateOfTheSettings) {
+  const auto lower_offset = [](EncoderSettings& s) { s.cb_offset -= 2; };
+  const Bytes before = unit_with([](EncoderSettings&) {}), after = unit_with(lower_offset);
+  EncoderSettings settings = settings_of(H264OUT_TYPE_P2_INTRA_100);
+  CameraSession session(settings);
+  EXPECT_TRUE(session.give(before));
+  lower_offset(settings);
+  EXPECT_EQ(session.update(settings), H264OUT_OK);
+  EXPECT_FALSE(session.give(before));
+  EXPECT_TRUE(session.give(after));
+  session.done();
+  RecordingStream both;
+  both.bytes = before;
+  both.bytes.insert(both.bytes.end(), after.begin(), after.end());
+  EXPECT_TRUE(pictures_of(session.stream) == pictures_of(both));
 }
 
 TEST(GivenAccessUnits, ThatAreDamagedAreRefusedOrDelivered) {
