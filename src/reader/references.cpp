@@ -125,7 +125,11 @@ void StreamReferences::fill_gap(const StreamSlice& slice, std::pmr::vector<Fill>
     slide_window(capacity_ - 1, nullptr);
     const StreamFrame* const shown = last_reference_ != nullptr ? last_reference_ : &frames_.back();
     StreamFrame& frame = take_frame();
-    if (shown != &frame) fills.push_back({frame.planes, shown->planes});
+    // Gaps in front of pictures that are dropped add up, and all show the same frame.
+    const int32_t from = fills.empty() ? shown->planes : fills.front().from;
+    const bool is_filled =
+        std::ranges::any_of(fills, [&](const Fill& fill) { return fill.to == frame.planes; });
+    if (!is_filled) fills.push_back({frame.planes, from});
     const OrderCounts::Counts counts = order_counts_.skip(*slice.seq, number);
     frame.poc[0] = counts.top;
     frame.poc[1] = counts.bottom;

@@ -251,10 +251,10 @@ const char* find_unsupported(const StreamSlice& slice) {
 bool begins_new_picture(const StreamSlice& last, const StreamSlice& next) {
   const SliceHeaderFields &a = last.header, &b = next.header;
   const bool idr = next.nal.type == kNalIdrSlice;
-  return a.frame_num != b.frame_num || last.pic->seq_parameter_set_id != next.pic->seq_parameter_set_id ||
-         a.field_pic_flag != b.field_pic_flag || a.bottom_field_flag != b.bottom_field_flag ||
-         (last.nal.ref_idc == 0) != (next.nal.ref_idc == 0) || (last.nal.type == kNalIdrSlice) != idr ||
-         (idr && a.idr_pic_id != b.idr_pic_id) || a.pic_order_cnt_lsb != b.pic_order_cnt_lsb ||
+  return a.frame_num != b.frame_num || last.seq != next.seq || a.field_pic_flag != b.field_pic_flag ||
+         a.bottom_field_flag != b.bottom_field_flag || (last.nal.ref_idc == 0) != (next.nal.ref_idc == 0) ||
+         (last.nal.type == kNalIdrSlice) != idr || (idr && a.idr_pic_id != b.idr_pic_id) ||
+         a.pic_order_cnt_lsb != b.pic_order_cnt_lsb ||
          a.delta_pic_order_cnt_bottom != b.delta_pic_order_cnt_bottom ||
          a.delta_pic_order_cnt[0] != b.delta_pic_order_cnt[0] ||
          a.delta_pic_order_cnt[1] != b.delta_pic_order_cnt[1];

@@ -96,7 +96,7 @@ class PictureRecoder::CoderOf final : public Coder {
 
   FramePool& pool_;
   const CpuLevel level_;
-  std::pmr::unsynchronized_pool_resource memory_;  // what one picture takes, the next takes again
+  std::pmr::memory_resource* const memory_;
   MbRecoder<Pixel> recoder_;
   FilterRecords filter_;
   ScaleTables scales_;
@@ -140,7 +140,7 @@ PictureReport PictureRecoder::CoderOf<Pixel>::recode(StreamPicture& picture, con
     nal_append_cabac_zero_words(out, begin_bytes + 4 * picture.slices.size() + least, 1);
   }
   for (const PlaneSet set : {kInputPlanes, kOutputPlanes})
-    if (rebuilds(set)) filter_planes<Pixel>(filter_, set, pool_, level_, &memory_);
+    if (rebuilds(set)) filter_planes<Pixel>(filter_, set, pool_, level_, memory_);
   return {slice_bits_, feedback.delta_sum()};
 }
 

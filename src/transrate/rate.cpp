@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "reader/nal_splitter.h"
+
 namespace h264out {
 namespace {
 
@@ -146,7 +148,8 @@ int64_t TransrateRate::end_picture(const Picture& picture, int64_t slice_bits, i
   if (deviation_ <= kSavingFrames * bits_per_frame_) return 0;
   const int64_t stuffing = deviation_ / 64;
   deviation_ -= 8 * stuffing;
-  return stuffing;
+  // Damaged headers may let a picture last for minutes.
+  return std::min<int64_t>(stuffing, NalSplitter::kMaxUnitSize);
 }
 
 }  // namespace h264out

@@ -72,8 +72,6 @@ void Recoder::describe_picture() {
 }
 
 void Recoder::use_sequence(const std::shared_ptr<const SeqParams>& seq) {
-  if (format_ != reader_.format()) recoder_.configure(*seq, kStreamFrames);
-  format_ = reader_.format();
   seq_ = seq;
   numbers_.begin_sequence();
   rate_.set_input_bit_rate(seq->vui_parameters_present_flag ? hrd_bit_rate(seq->vui) : 0);
@@ -83,6 +81,9 @@ void Recoder::use_sequence(const std::shared_ptr<const SeqParams>& seq) {
 
 std::span<const uint8_t> Recoder::code(const StreamTiming& timing, uint32_t idr_pic_id) {
   StreamPicture& picture = *reader_.complete();
+  // Not before, since the picture coded last may be shown until now.
+  if (format_ != reader_.format()) recoder_.configure(*seq_, kStreamFrames);
+  format_ = reader_.format();
   for (StreamSlice& slice : picture.slices) slice.header.idr_pic_id = idr_pic_id;
   for (const StreamReferences::Fill& fill : reader_.fills()) recoder_.copy_frame(fill.to, fill.from);
   reader_.fills().clear();

@@ -1,6 +1,7 @@
 // A host gives pieces of coded streams in place of frames, or beside them.
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdarg>
 #include <functional>
 #include <random>
@@ -373,6 +374,12 @@ TEST(CodedStreams, NeedEverySliceInItsPlace) {
       [&](auto& changed) {
         std::swap(changed[static_cast<size_t>(first)], changed[static_cast<size_t>(first) + 1]);
       },
+      [&](auto& changed) {  // another sequence begins within the picture
+        Bytes other = *std::ranges::find_if(units, [](const Bytes& unit) { return (unit[3] & 31) == 7; });
+        constexpr size_t kLevel = 6;
+        ++other[kLevel];
+        changed.insert(changed.begin() + first + 1, other);
+      },
   };
   for (const auto& change : changes) {
     std::vector<Bytes> changed = units;
@@ -386,6 +393,56 @@ TEST(CodedStreams, NeedEverySliceInItsPlace) {
     EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_RECODE));
     EXPECT_TRUE(session.done());
     EXPECT_EQ(session.picture_types().size(), 1 + kFrames);
+  }
+}
+
+// It is shown when the next picture comes, which may have another format.
+TEST(CodedStreams, ShowAFieldThatStaysAlone) {
+  EncoderSettings settings = quick_settings();
+  settings.level_id = 30;  // has fields
+  settings.interlace_mode = H264OUT_INTERLACED;
+  Session source(settings);
+  source.put_frames(1, 2);
+  EXPECT_TRUE(source.done());
+  std::vector<Bytes> fields = source.stream.access_units();
+  ASSERT_EQ(fields.size(), 4u);
+  fields.pop_back();
+
+  const Clip progressive(2);
+  Session session(quick_settings());
+  for (const Bytes& field : fields) EXPECT_TRUE(session.put(field, H264OUT_STREAM_RECODE));
+  EXPECT_TRUE(session.put(progressive.bytes, H264OUT_STREAM_RECODE));
+  EXPECT_TRUE(session.done());
+  EXPECT_EQ(shown_frames.size(), 2 + kFrames);
+}
+
+std::atomic<int64_t> mallocs_left;
+void* scarce_malloc(size_t size) {
+  return --mallocs_left == 0 ? nullptr : std::malloc(size);
+}
+HostFunction scarce_host(const char* name) {
+  if (std::strcmp(name, "malloc") == 0) return reinterpret_cast<HostFunction>(scarce_malloc);
+  return std::strcmp(name, "free") == 0 ? reinterpret_cast<HostFunction>(std::free) : silent_host(name);
+}
+
+TEST(CodedStreams, SurviveEveryShortageOfMemory) {
+  const Clip clip(1, quick_settings(), 3);
+  const EncoderSettings settings = quick_settings();
+  bool ran_out = true;
+  for (int64_t i = 1; ran_out; ++i) {
+    mallocs_left = INT64_MAX;
+    const Encoder encoder(h264OutVideoNew(scarce_host, &settings), h264OutVideoFree);
+    RecordingStream stream;
+    ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream, 0, nullptr), H264OUT_OK);
+    ExternalData data = {H264OUT_EXTERNAL_STREAM, H264OUT_STREAM_RECODE,
+                         static_cast<uint32_t>(clip.bytes.size()), clip.bytes.data(), nullptr};
+    void* const records[] = {&data};
+    mallocs_left = i;
+    const bool put = h264OutVideoPutFrame(encoder.get(), nullptr, 0, 0, 0, 0, H264OUT_FRAME_EXTERNAL_DATA,
+                                          records) == H264OUT_OK;
+    const bool done = h264OutVideoDone(encoder.get(), 0) == H264OUT_OK;
+    ran_out = mallocs_left <= 0;
+    EXPECT_EQ(put && done, !ran_out) << i;
   }
 }
 

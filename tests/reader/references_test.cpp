@@ -81,6 +81,20 @@ TEST(StreamReferences, FillGapsInFrameNum) {
   EXPECT_EQ(frame_nums(stream.add({.frame_num = 1, .order = 34})), (std::vector<uint32_t>{0, 15, 14, 0}));
 }
 
+// A damaged stream may have any number of them.
+TEST(StreamReferences, FillEveryFrameOnceBehindDroppedPictures) {
+  Stream stream(3);
+  stream.add({.type = kSliceI, .idr = true});
+  const int32_t shown = stream.current.frame->planes;
+  stream.slice.nal.type = kNalSlice;
+  for (uint32_t i = 1; i < 100; ++i) {
+    stream.slice.header.frame_num = 5 * i % 16;
+    stream.references.begin_picture(stream.slice, stream.current, stream.fills);
+  }
+  EXPECT_LE(stream.fills.size(), size_t{kStreamFrames});
+  for (const StreamReferences::Fill& fill : stream.fills) EXPECT_EQ(fill.from, shown);
+}
+
 TEST(StreamReferences, AreNeverMissing) {
   Stream stream(2);
   const StreamSlice& first = stream.add({.type = kSliceB, .frame_num = 5, .order = 9});

@@ -64,6 +64,19 @@ TEST(TransrateRate, BelievesLittleOfTheRateInTheHeaders) {
   }
 }
 
+TEST(TransrateRate, NeverStuffsMoreThanAUnitHolds) {
+  TransrateRate rate(20'000'000, 25);
+  rate.reset(0.001);  // as the stream has it
+  int64_t most = 0;
+  for (int i = 0; i < 100; ++i) {
+    const TransrateRate::Picture picture = {
+        .type = kSliceP, .mbs = 396, .input_bytes = 100, .header_bytes = 20};
+    rate.begin_picture(picture);
+    most = std::max(most, rate.end_picture(picture, 640, 0));
+  }
+  EXPECT_EQ(most, 14'155'776);
+}
+
 // The first picture knows nothing of the input but its size.
 TEST(TransrateRate, KeepsEveryQpOfAStreamThatFits) {
   TransrateRate rate(8 * 10'000 * 25, 25);
