@@ -31,6 +31,7 @@ struct DetailedSlice {
       for (int plane = 1; plane < 3; ++plane)
         for (int i = 0; i < 4; ++i) add_block(mb, plane, i & 1, i >> 1, 15);
     }
+    levels.resize(levels.size() + 16);  // writers load 16 levels at once
   }
 
   uint8_t add_levels(int size) {

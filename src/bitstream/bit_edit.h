@@ -4,24 +4,25 @@
 #include <cstdint>
 #include <span>
 
-// Looking into a coded stream and changing single fields of it. Both tools see the bytes as they are, with
-// emulation prevention.
+// These tools read single fields of a coded stream, and change them in place. They take the bytes as they are
+// and know nothing of emulation prevention.
 namespace h264out {
 
 class BitReader {
  public:
   explicit BitReader(std::span<const uint8_t> bytes) : bytes_(bytes) {}
 
-  // The next n bits, 1 <= n <= 32. Data never includes the last bit of a unit. So the unit was misread if
-  // that or anything behind it is asked for: the result is then 1, which also ends every search for a set
-  // bit.
+  // Returns the next n bits, 1 <= n <= 32, without taking them. The last bit of a unit is never data. So who
+  // asks for it, or for anything behind it, has misread the unit. The result is then 1, which also ends every
+  // search for a set bit.
   uint32_t peek(int n);
   void skip(int n);
   uint32_t read(int n);
   uint32_t read_ue();
 
   size_t position() const { return position_; }
-  bool ended() const { return ended_; }  // something was read beyond the end
+  // Whether anything was read beyond the end.
+  bool ended() const { return ended_; }
 
  private:
   std::span<const uint8_t> bytes_;

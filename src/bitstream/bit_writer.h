@@ -6,9 +6,10 @@
 #include <cstring>
 #include <memory_resource>
 #include <span>
-#include <vector>
 
-// Writing bits, most significant first. Every byte of the output passes through a BitWriter.
+#include "runtime/memory.h"
+
+// Writes bits, the most significant first. Every byte of the output passes through a BitWriter.
 namespace h264out {
 
 // A buffer that grows as needed. It belongs to one thread at a time.
@@ -20,8 +21,8 @@ class BitWriter {
   size_t bits_written() const { return 8 * size_ + kWordBits - free_; }
   size_t bytes_written() const { return bits_written() / 8; }
 
-  // What was written up to the last bits_trailing(), bits_flush() or bits_put_bytes(). Further writing may
-  // move it.
+  // Returns what was written up to the last bits_trailing(), bits_flush() or bits_put_bytes(). The bytes may
+  // move when more is written.
   std::span<const uint8_t> bytes() const { return {buffer_.data(), size_}; }
 
   // Appends the n low bits of value, 0 <= n <= 63.
@@ -64,13 +65,13 @@ class BitWriter {
   void reserve(size_t bytes);
   uint8_t* append(size_t bytes);
 
-  std::pmr::vector<uint8_t> buffer_;
+  UnsetVector<uint8_t> buffer_;
   size_t size_ = 0;       // bytes stored
   uint64_t pending_ = 0;  // bits not yet stored, right-aligned
   int free_ = kWordBits;  // room left in pending_, 1 to 64
 };
 
-// Takes the place of a BitWriter where only the number of bits matters.
+// Counts bits instead of writing them. It takes the place of a BitWriter where only their number matters.
 class BitCounter {
  public:
   size_t bits_written() const { return bits_; }
@@ -82,7 +83,25 @@ class BitCounter {
   size_t bits_ = 0;
 };
 
-// ue(v), se(v) and te(v) of clause 9.1.
+// A string of up to 64 bits in a register. Short codes that follow one another are written faster together.
+struct BitString {
+  uint64_t bits = 0;
+  int length = 0;
+
+  void append(uint64_t more, int n) {
+    bits = bits << n | more;
+    length += n;
+  }
+  void append(const BitString& more) { append(more.bits, more.length); }
+};
+
+template <class Sink>
+void bits_put(Sink& sink, const BitString& string) {
+  bits_put(sink, string.bits, string.length);
+}
+
+// These put the Exp-Golomb codes ue(v), se(v) and te(v) of clause 9.1. A `Sink` is a BitWriter or a
+// BitCounter.
 template <class Sink>
 void bits_put_ue(Sink& sink, uint32_t value) {
   const uint64_t code = uint64_t{value} + 1;
@@ -102,7 +121,7 @@ void bits_put_te(Sink& sink, uint32_t value, uint32_t max) {
     bits_put(sink, value == 0, 1);
 }
 
-// rbsp_trailing_bits()
+// Puts rbsp_trailing_bits(), which ends every unit: a 1, and zeros up to the next byte.
 inline void bits_trailing(BitWriter& writer) {
   bits_put(writer, 1, 1);
   bits_flush(writer);

@@ -5,13 +5,14 @@
 #include <cstring>
 
 #include "h264/cabac_tables.h"
+#include "settings/internal_settings.h"
 
 namespace h264out {
 
 const CabacTables kCabac;
 
 CabacTables::CabacTables() {
-  constexpr double kLeastProbable = 0.01875;  // of state 63
+  constexpr double kLeastProbable = 0.01875;  // the probability of the less probable symbol in state 63
   for (int state = 0; state < 64; ++state) {
     const double lps = 0.5 * std::pow(kLeastProbable / 0.5, state / 63.0);
     for (int mps = 0; mps < 2; ++mps) {
@@ -37,7 +38,7 @@ CabacTables::CabacTables() {
 }
 
 CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp, int cabac_init_idc) {
-  const int qp = std::clamp(slice_qp, 0, 51);
+  const int qp = std::clamp(slice_qp, 0, kMaxQp);
   CabacContexts contexts;
   for (size_t i = 0; i < contexts.size(); ++i) {
     const h264::CabacInit init = h264::kCabacInit[intra_slice ? 0 : 1 + cabac_init_idc][i];

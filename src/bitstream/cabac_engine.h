@@ -5,41 +5,43 @@
 
 #include "bitstream/bit_writer.h"
 
-// The arithmetic coder of clause 9.3.4, and its twin that only adds up what the bins would cost. The
-// macroblock writers are templates over the two.
+// CabacEncoder is the arithmetic coder of clause 9.3.4. CabacCost has the same functions, but only adds up
+// what the bins would cost. The macroblock writers are templates that take either.
 namespace h264out {
 
-// Context variables by ctxIdx, each 2 x pStateIdx + valMPS. Profiles with separate contexts for Cb and Cr
-// (ctxIdx 460 and above) are not coded.
+// The context variables by ctxIdx. Each is 2 x pStateIdx + valMPS. Contexts from 460 on belong to profiles
+// that code Cb and Cr like luma, and are not used here.
 using CabacContexts = std::array<uint8_t, 460>;
 
-// Clause 9.3.1.1. The index counts in P and B slices only.
+// Returns the context variables at the beginning of a slice (clause 9.3.1.1). cabac_init_idc only matters in
+// P and B slices.
 CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp, int cabac_init_idc = 0);
 
-// coeff_abs_level_minus1 is unary up to this value.
+// coeff_abs_level_minus1 is coded in unary up to this value; what exceeds it follows as an Exp-Golomb code.
 inline constexpr int kLevelPrefixLimit = 14;
 
+// Everything that follows from a context variable, which is the last index of each table.
 struct CabacTables {
   CabacTables();
-  uint32_t lps_ranges[128];  // the row of Table 9-44, in bytes
-  uint8_t next[2][128];      // context variable after a bin
-  uint32_t cost[2][128];     // of a bin, in units of 2^-16 bits
-  // Both for all bins but the first of a unary level, by its value.
+  uint32_t lps_ranges[128];  // the four values of rangeTabLPS (Table 9-44), one in each byte
+  uint8_t next[2][128];      // the context variable after a bin of 0 or 1
+  uint32_t cost[2][128];     // what a bin of 0 or 1 takes, in units of 2^-16 bits
+  // The same for all bins of a unary level but the first, by the value of coeff_abs_level_minus1.
   uint8_t next_after_level[kLevelPrefixLimit + 1][128];
   uint32_t cost_of_level[kLevelPrefixLimit + 1][128];
 };
 extern const CabacTables kCabac;
 
-// The bits that have left the arithmetic coder. A later carry can change the last word and runs of ones
-// behind it, so they wait.
+// Takes the bits that leave the arithmetic coder. A later carry can still change the last word, and any words
+// of ones behind it, so these wait until the next word is known.
 class CabacOutput {
  public:
   // Starts on a byte boundary of the writer.
   explicit CabacOutput(BitWriter& writer) : writer_(&writer) {}
 
-  // 32 bits, with a carry above them.
+  // Takes 32 bits. Bit 32 is the carry into what was put before.
   void put_word(uint64_t word);
-  // The last `n` bits, with a carry above them, and zeros up to the next byte boundary.
+  // Takes the last `n` bits, with the carry above them, and adds zeros up to the next byte boundary.
   void flush(uint64_t bits, int n);
 
   BitWriter& writer() const { return *writer_; }
@@ -54,11 +56,11 @@ class CabacOutput {
   BitWriter* writer_;
 };
 
-// Both engines are a few numbers that refer to their contexts. Loops work on a copy, which can stay in
-// registers: to the compiler, a store to a context might change the original.
+// Both engines are a few numbers and a pointer to their contexts. Loops work on a copy of the engine, which
+// can stay in registers: the compiler has to assume that a store to a context changes the original.
 class CabacEncoder {
  public:
-  static constexpr bool kKeepsOrder = true;  // of bins with different contexts
+  static constexpr bool kKeepsOrder = true;  // bins with different contexts must not change places
 
   // The output's writer receives everything by the end of finish().
   CabacEncoder(CabacContexts& contexts, CabacOutput& output) : contexts_(contexts.data()), output_(&output) {}
@@ -76,34 +78,35 @@ class CabacEncoder {
     ++bins_;
   }
 
-  // All bins but the first of a unary level.
+  // Codes all bins but the first of a unary level.
   void rest_of_level(int ctx_idx, int value) {
     for (int bin = 1; bin <= value && bin < kLevelPrefixLimit; ++bin) decision(ctx_idx, value > bin);
   }
 
-  // The n low bits of value as equiprobable bins, n <= 16.
+  // Codes the n low bits of value, n <= 16, as bins that are 0 or 1 with the same probability.
   void bypass(uint32_t value, int n) {
     low_ = (low_ << n) + uint64_t{value} * range_;
     bins_ += n;
     shifted(n);
   }
 
-  // end_of_slice_flag 0, and the bin that tells I_16x16 from I_PCM.
+  // Codes a terminate bin of 0: an end_of_slice_flag, or the bin that tells I_16x16 from I_PCM.
   void terminate_not() {
     range_ -= 2;
     renormalize();
     ++bins_;
   }
 
-  // A terminate bin of 1 and the flush that goes with it, up to the next byte boundary. The last bit written
-  // is the stop bit of a slice. The coder then starts anew.
+  // Codes a terminate bin of 1 and writes all that is left, up to the next byte boundary. At the end of a
+  // slice, the last bit written is the stop bit of its RBSP. The coder then starts anew.
   void finish();
 
-  // Between finish() and the next bin: bits that are not arithmetically coded, whole bytes in the end.
+  // Writes bits as they are. This is possible between finish() and the next bin, and has to end on a byte
+  // boundary.
   void raw_bits(uint32_t value, int n) { bits_put(output_->writer(), value, n); }
 
   uint64_t bins() const { return bins_; }
-  // In the whole writer, with the bits that still wait in the coder.
+  // Returns the bits of the whole writer, including those that still wait in the coder.
   size_t bits_written() const { return output_->bits_written() + queued_; }
 
  private:
@@ -123,8 +126,8 @@ class CabacEncoder {
     low_ &= (uint64_t{1} << below) - 1;
   }
 
-  // codILow has ten bits; those that left it stand above them, `queued_` of them, with the carry on top. The
-  // first bit to leave is always zero and not written.
+  // The ten lowest bits are codILow. Above them stand the `queued_` bits that have left it, and the carry on
+  // top. The first bit that leaves is always zero and is not written, so the count begins at -1.
   uint64_t low_ = 0;
   uint64_t bins_ = 0;
   uint8_t* contexts_;
@@ -133,6 +136,7 @@ class CabacEncoder {
   int32_t queued_ = -1;
 };
 
+// Counts what bins would take. The contexts change as they would when coding.
 class CabacCost {
  public:
   static constexpr bool kKeepsOrder = false;
@@ -155,12 +159,12 @@ class CabacCost {
   void finish() { cost_ += kCabac.cost[1][kTerminateState]; }
   void raw_bits(uint32_t, int n) { cost_ += n * kBit; }
 
-  // In 1 / unit.
+  // Returns the bits so far, rounded to parts of 1 / unit.
   uint32_t bits_written(uint32_t unit = 1) const { return (cost_ + kBit / unit / 2) / (kBit / unit); }
 
  private:
   static constexpr uint32_t kBit = 1 << 16;
-  static constexpr int kTerminateState = 2 * 61;  // about as probable as the end of a slice
+  static constexpr int kTerminateState = 2 * 61;  // this state finds a 1 about as rare as the end of a slice
   uint8_t* contexts_;
   uint32_t cost_ = 0;
 };

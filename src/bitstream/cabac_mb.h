@@ -10,7 +10,9 @@
 
 namespace h264out {
 
-// Binarisations of clause 9.3. Engine is CabacEncoder or CabacCost.
+// Turns the syntax elements of a macroblock into bins, as clause 9.3.2 has them, and gives each bin its
+// context. An Engine is a CabacEncoder, which codes the bins, or a CabacCost, which adds up what they would
+// cost.
 template <class Engine, MotionDetail kDetail>
 class CabacMb {
  public:
@@ -22,7 +24,7 @@ class CabacMb {
 
   size_t bits_written() const { return engine_.bits_written(); }
 
-  // end_of_slice_flag of the macroblock (or pair) before, and mb_skip_flag.
+  // Codes the end_of_slice_flag that belongs to the macroblock (or pair) before, and mb_skip_flag.
   void begin(const MbContext& c, const MbHistory& history) {
     if (history.any && !c.is_bottom_of_pair()) engine_.terminate_not();
     if (c.slice.type == kSliceI) return;
@@ -44,17 +46,17 @@ class CabacMb {
 
   void sub_mb_type(const MbContext& c, int quadrant) {
     if constexpr (kDetail == MotionDetail::blocks) return any_sub_mb_type(c, quadrant);
-    if (c.slice.type == kSliceP) return engine_.decision(21, true);  // P_L0_8x8
+    if (c.slice.type == kSliceP) return engine_.decision(cabac::kSubMbTypeP, true);  // P_L0_8x8
     const bool list0 = c.mb.ref_idx[0][quadrant] >= 0;
     const bool list1 = c.mb.ref_idx[1][quadrant] >= 0;
-    engine_.decision(36, true);
-    engine_.decision(37, list0 && list1);
+    engine_.decision(cabac::kSubMbTypeB, true);
+    engine_.decision(cabac::kSubMbTypeB + 1, list0 && list1);
     if (list0 && list1) {
-      engine_.decision(38, false);
-      engine_.decision(39, false);
-      engine_.decision(39, false);
+      engine_.decision(cabac::kSubMbTypeB + 2, false);
+      engine_.decision(cabac::kSubMbTypeB + 3, false);
+      engine_.decision(cabac::kSubMbTypeB + 3, false);
     } else {
-      engine_.decision(39, list1);
+      engine_.decision(cabac::kSubMbTypeB + 3, list1);
     }
   }
 
@@ -63,35 +65,36 @@ class CabacMb {
   }
 
   void intra_pred_mode(bool predicted, int rem) {
-    engine_.decision(68, predicted);
-    for (int bit = 0; !predicted && bit < 3; ++bit) engine_.decision(69, rem >> bit & 1);
+    engine_.decision(cabac::kPrevIntraPredModeFlag, predicted);
+    for (int bit = 0; !predicted && bit < 3; ++bit)
+      engine_.decision(cabac::kRemIntraPredMode, rem >> bit & 1);
   }
 
   void intra_chroma_pred_mode(const MbContext& c) {
     const int mode = c.mb.chroma_pred_mode;
     engine_.decision(cabac::intra_chroma_pred_mode(c), mode != 0);
-    if (mode > 0) engine_.decision(67, mode > 1);
-    if (mode > 1) engine_.decision(67, mode > 2);
+    if (mode > 0) engine_.decision(cabac::kIntraChromaPredMode + 3, mode > 1);
+    if (mode > 1) engine_.decision(cabac::kIntraChromaPredMode + 3, mode > 2);
   }
 
   void coded_block_pattern(const MbContext& c) {
     for (int quadrant = 0; quadrant < 4; ++quadrant)
       engine_.decision(cabac::cbp_luma(c, quadrant), c.mb.cbp >> quadrant & 1);
-    if (c.slice.chroma_format_idc == 0) return;
+    if (c.slice.chroma_format_idc == kChroma400) return;
     engine_.decision(cabac::cbp_chroma(c, 0), c.mb.cbp > 15);
     if (c.mb.cbp > 15) engine_.decision(cabac::cbp_chroma(c, 1), c.mb.cbp > 31);
   }
 
   void qp_delta(int delta, int delta_before) {
     const int mapped = delta > 0 ? 2 * delta - 1 : -2 * delta;
-    engine_.decision(60 + (delta_before != 0), mapped != 0);
-    if (mapped != 0) unary(mapped - 1, 62, 63);
+    engine_.decision(cabac::kMbQpDelta + (delta_before != 0), mapped != 0);
+    if (mapped != 0) unary(mapped - 1, cabac::kMbQpDelta + 2, cabac::kMbQpDelta + 3);
   }
 
   void ref_idx(const MbContext& c, int list, int quadrant) {
     const int ref = c.mb.ref_idx[list][quadrant];
     engine_.decision(cabac::ref_idx(c, list, quadrant), ref > 0);
-    if (ref > 0) unary(ref - 1, 58, 59);
+    if (ref > 0) unary(ref - 1, cabac::kRefIdx + 4, cabac::kRefIdx + 5);
   }
 
   void mvd(const MbContext& c, int list, int quadrant) {
@@ -122,7 +125,8 @@ class CabacMb {
   }
 
  private:
-  // Tables 9-36 and 9-37 for I_16x16 (0 to 23) and I_PCM (24).
+  // Codes I_16x16 (types 0 to 23) and I_PCM (24) behind the bins that tell them from other types (Tables 9-36
+  // and 9-37).
   void mb_type_16x16(int type, const cabac::IntraTypeContexts& contexts) {
     if (type == 24) return;  // the terminate bin of 1 comes with the flush in front of the samples
     engine_.terminate_not();
@@ -135,19 +139,19 @@ class CabacMb {
   }
 
   void mb_type_p(int type) {
-    engine_.decision(14, type >= 5);
+    engine_.decision(cabac::kMbTypeP, type >= 5);
     if (type >= 5) {
-      engine_.decision(17, type != 5);
+      engine_.decision(cabac::kMbTypeP + 3, type != 5);
       if (type != 5) mb_type_16x16(type - 6, cabac::kIntraTypeP);
       return;
     }
     const bool two_parts = type == 1 || type == 2;
-    engine_.decision(15, two_parts);
-    engine_.decision(16 + two_parts, type == 1 || type == 3);
+    engine_.decision(cabac::kMbTypeP + 1, two_parts);
+    engine_.decision(cabac::kMbTypeP + 2 + two_parts, type == 1 || type == 3);
   }
 
   void mb_type_b(const MbContext& c, int type) {
-    // Bins after the first, for types 1 to 22 and, last, the prefix of intra types.
+    // The bins after the first one, for types 1 to 22. The last entry is the prefix of intra types.
     struct Bins {
       uint8_t bits, length;
     };
@@ -160,43 +164,45 @@ class CabacMb {
     if (type == 0) return;
     const Bins bins = kBins[std::min(type, 23) - 1];
     const bool second = bins.bits >> (bins.length - 1) & 1;
-    engine_.decision(30, second);
-    engine_.decision(second ? 31 : 32, bins.bits >> (bins.length - 2) & 1);
-    for (int bit = bins.length - 3; bit >= 0; --bit) engine_.decision(32, bins.bits >> bit & 1);
+    constexpr int kOtherBins = cabac::kMbTypeB + 5;
+    engine_.decision(cabac::kMbTypeB + 3, second);
+    engine_.decision(second ? cabac::kMbTypeB + 4 : kOtherBins, bins.bits >> (bins.length - 2) & 1);
+    for (int bit = bins.length - 3; bit >= 0; --bit) engine_.decision(kOtherBins, bins.bits >> bit & 1);
     if (type < 23) return;
-    engine_.decision(32, type != 23);
+    engine_.decision(kOtherBins, type != 23);
     if (type != 23) mb_type_16x16(type - 24, cabac::kIntraTypeB);
   }
 
-  // Tables 9-37 and 9-38
+  // Codes any sub_mb_type (Tables 9-37 and 9-38). The encoder itself makes only those of sub_mb_type().
   void any_sub_mb_type(const MbContext& c, int quadrant) {
     const int type = c.parts_of(c.mb).sub_mb_type[quadrant];
     if (c.slice.type == kSliceP) {
-      engine_.decision(21, type == 0);
-      if (type != 0) engine_.decision(22, type != 1);
-      if (type > 1) engine_.decision(23, type == 2);
+      engine_.decision(cabac::kSubMbTypeP, type == 0);
+      if (type != 0) engine_.decision(cabac::kSubMbTypeP + 1, type != 1);
+      if (type > 1) engine_.decision(cabac::kSubMbTypeP + 2, type == 2);
       return;
     }
-    engine_.decision(36, type != 0);
+    constexpr int kLastBins = cabac::kSubMbTypeB + 3;
+    engine_.decision(cabac::kSubMbTypeB, type != 0);
     if (type == 0) return;
-    engine_.decision(37, type > 2);
-    if (type <= 2) return engine_.decision(39, type == 2);
-    engine_.decision(38, type > 6);
+    engine_.decision(cabac::kSubMbTypeB + 1, type > 2);
+    if (type <= 2) return engine_.decision(kLastBins, type == 2);
+    engine_.decision(cabac::kSubMbTypeB + 2, type > 6);
     if (type > 6) {
-      engine_.decision(39, type > 10);
-      if (type > 10) return engine_.decision(39, type == 12);
+      engine_.decision(kLastBins, type > 10);
+      if (type > 10) return engine_.decision(kLastBins, type == 12);
     }
-    engine_.decision(39, (type - 3) >> 1 & 1);
-    engine_.decision(39, (type - 3) & 1);
+    engine_.decision(kLastBins, (type - 3) >> 1 & 1);
+    engine_.decision(kLastBins, (type - 3) & 1);
   }
 
-  // `value` bins of 1 and a 0.
+  // Codes a number in unary: so many bins of 1, and a 0.
   void unary(int value, int first_ctx, int other_ctx) {
     engine_.decision(first_ctx, value > 0);
     for (; value > 0; --value) engine_.decision(other_ctx, value > 1);
   }
 
-  // The suffix of UEGk (clause 9.3.2.3).
+  // Codes the suffix of the UEGk binarisation (clause 9.3.2.3), for what lies above the limit of its prefix.
   [[gnu::always_inline]] static void exp_golomb(Engine& engine, uint32_t value, int k) {
     value += 1u << k;
     const int length = std::bit_width(value) - 1;
@@ -211,7 +217,7 @@ class CabacMb {
 
   void mvd_component(int component, int value, int neighbours) {
     constexpr int kPrefixLimit = 9;
-    const int size = std::abs(value), ctx = component == 0 ? 40 : 47;
+    const int size = std::abs(value), ctx = component == 0 ? cabac::kMvdX : cabac::kMvdY;
     engine_.decision(cabac::mvd_component(component, neighbours), size != 0);
     if (size == 0) return;
     for (int bin = 1; bin < kPrefixLimit; ++bin) {
@@ -228,7 +234,8 @@ class CabacMb {
     return count == 0 ? levels : coded_block(c.is(kMbField), kind, size, count, levels);
   }
 
-  // Where levels are cannot be predicted, so no branch asks for it.
+  // Codes a block that has levels, and returns their end. Where the levels are cannot be predicted, so no
+  // branch depends on it.
   const int16_t* coded_block(bool field, BlockKind kind, int size, int count, const int16_t* levels) {
     Engine engine = engine_;
     uint8_t positions[64];
@@ -238,7 +245,8 @@ class CabacMb {
     return levels + positions[count - 1] + 1;
   }
 
-  // Also finds the positions of the levels that are not zero. The block's last position sends nothing.
+  // Codes for each scan position whether there is a level, and if so, whether it is the last one; both are
+  // known without a bin at the block's last position. Leaves the positions of the levels in `positions`.
   [[gnu::always_inline]] static void significance_map(Engine& engine, const cabac::MapContexts& contexts,
                                                       int size, int count, const int16_t* levels,
                                                       uint8_t* positions) {
@@ -267,6 +275,7 @@ class CabacMb {
     }
   }
 
+  // Codes the levels themselves, from the last to the first.
   [[gnu::always_inline]] static void level_values(Engine& engine, BlockKind kind, int count,
                                                   const int16_t* levels, const uint8_t* positions) {
     const int ctx = h264::kLevelContexts[kind];

@@ -14,15 +14,15 @@ constexpr size_t kUuidSize = sizeof(kCameraUuid);
 constexpr size_t kSector = 512;
 
 struct FixedUnit {
-  size_t area;     // of the NAL unit
-  size_t payload;  // of its message
+  size_t area;     // how many bytes the NAL unit takes, with what fills it up
+  size_t payload;  // how many bytes its message has
 };
 
 bool is_720_lines(const CodingParams& params) {
   return params.luma.aligned_height == 720;
 }
 
-// A message that is filled up with 0xFF.
+// A message of fixed size. What is not set has the value 0xFF.
 class FixedMessage {
  public:
   FixedMessage(size_t size, const char (&name)[5]) : size_(size) {
@@ -31,7 +31,7 @@ class FixedMessage {
     std::copy_n(name, 4, content());
   }
 
-  // Behind the UUID.
+  // Returns what stands behind the UUID.
   uint8_t* content() { return bytes_.data() + kUuidSize; }
   size_t content_size() const { return size_ - kUuidSize; }
   std::span<const uint8_t> bytes() const { return {bytes_.data(), size_}; }
@@ -109,7 +109,7 @@ void write_user_data_area(SeiWriter& sei, const EncPicture& picture) {
   constexpr size_t kDelimiterSize = 6;
   const CodingParams& params = *picture.params;
   BitWriter& out = sei.out();
-  // A delimiter in front is part of the area, parameter sets have their own.
+  // An access unit delimiter in front is part of the area. Parameter sets have an area of their own.
   const size_t begin = out.bytes_written() > kDelimiterSize ? out.bytes_written() : 0;
   const size_t area = is_720_lines(params) ? 5120 : 9216;
   const bool sectors = video_type_has(params.settings.VideoType, kTypeRp2027Intra);

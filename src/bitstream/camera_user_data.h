@@ -3,23 +3,23 @@
 #include "bitstream/sei.h"
 #include "records/picture.h"
 
-// User data of the camera formats, which readers expect in areas of a fixed size.
+// These functions write the user data of camera formats. Readers expect it in areas of a fixed size.
 namespace h264out {
 
-// Of the messages below.
+// The UUID of the messages below.
 inline constexpr uint8_t kCameraUuid[16] = {0xF7, 0x49, 0x3E, 0xB3, 0xD4, 0x00, 0x47, 0x96,
                                             0x86, 0x86, 0xC9, 0x70, 0x7B, 0x64, 0x37, 0x2A};
 // Payload of the message with the time code: that of P2 Intra, and that of the formats after it.
 inline constexpr size_t kTimeCodeSize = 497, kLongTimeCodeSize = 503;
 inline constexpr uint8_t kTimeCodeTag = 0x13, kBinaryGroupTag = 0x14;
 
-// The label of the picture's frame in these messages.
+// Returns the time code that these messages have for the picture's frame.
 TimeCode camera_time_code(const EncPicture& picture);
 
-// Two messages of our own: time code and class of the format, and the frame's VANC packet.
+// Writes two messages: one has the time code and the class of the format, the other the frame's VANC packet.
 void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture);
 
-// The host's messages, all as unregistered user data.
+// Writes the host's messages, all as unregistered user data.
 void write_user_data_area(SeiWriter& sei, const EncPicture& picture);
 
 }  // namespace h264out

@@ -1,15 +1,27 @@
 #pragma once
 
+#include <emmintrin.h>
+
+#include <bit>
 #include <cstdlib>
 #include <cstring>
 
+#include "bitstream/level_codes.h"
 #include "bitstream/macroblock_layer.h"
 #include "bitstream/run_codes.h"
 #include "h264/vlc_tables.h"
 
 namespace h264out {
 
-// Codes of clauses 9.1 and 9.2. Sink is BitWriter or BitCounter.
+// Returns a set of bits, of which bit i says that levels[i] is not zero. Reads 16 levels.
+inline uint32_t nonzero_levels(const int16_t* levels) {
+  const auto* const halves = reinterpret_cast<const __m128i*>(levels);
+  const __m128i bytes = _mm_packs_epi16(_mm_loadu_si128(halves), _mm_loadu_si128(halves + 1));
+  return 0xffff ^ static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, __m128i{})));
+}
+
+// Turns the syntax elements of a macroblock into the codes of clauses 9.1 and 9.2. A Sink is a BitWriter or a
+// BitCounter.
 template <class Sink, MotionDetail kDetail>
 class CavlcMb {
  public:
@@ -21,7 +33,7 @@ class CavlcMb {
 
   size_t bits_written() const { return sink_.bits_written(); }
 
-  // mb_skip_run
+  // Codes mb_skip_run in front of a macroblock that is not skipped.
   void begin(const MbContext& c, MbHistory& history) {
     if (c.slice.type == kSliceI) return;
     if (c.is(kMbSkip)) {
@@ -53,8 +65,8 @@ class CavlcMb {
 
   void coded_block_pattern(const MbContext& c) {
     const bool inter = !c.is(kMbIntra);
-    bits_put_ue(sink_, c.slice.chroma_format_idc == 0 ? h264::kCbpCodeNumLuma[inter][c.mb.cbp]
-                                                      : h264::kCbpCodeNum[inter][c.mb.cbp]);
+    bits_put_ue(sink_, c.slice.chroma_format_idc == kChroma400 ? h264::kCbpCodeNumLuma[inter][c.mb.cbp]
+                                                               : h264::kCbpCodeNum[inter][c.mb.cbp]);
   }
 
   void qp_delta(int delta, int) { bits_put_se(sink_, delta); }
@@ -69,7 +81,8 @@ class CavlcMb {
   void begin_samples() { bits_flush(sink_); }
   void sample(int16_t value, int bit_depth) { bits_put(sink_, static_cast<uint16_t>(value), bit_depth); }
 
-  // nC of all blocks (clause 9.2.1), with the four of a row in the bytes of a word.
+  // Finds nC of all blocks of a plane (clause 9.2.1): the mean of how many levels the blocks to the left and
+  // above have. A word holds the four blocks of a row, one in each byte.
   void begin_blocks(const MbContext& c, const BlockGrid& grid) {
     const auto row_of = [&](const MbInfo& mb, int y) {
       uint32_t counts;
@@ -103,11 +116,16 @@ class CavlcMb {
   }
 
   const int16_t* block(const MbContext&, BlockKind kind, int block, int count, const int16_t* levels) {
+    // The column of kCoeffToken by nC.
     static constexpr uint8_t kClass[17] = {0, 0, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 3};
     return put_block(kClass[nc_[block]], kBlockSize[kind], count, levels);
   }
 
  private:
+  // A BitString that has so many bits is put into the sink. With fewer, it has room for one more small level,
+  // which takes up to 21 bits, or for total_zeros and all runs, which take up to 30 bits together.
+  static constexpr int kEnoughBits = 32;
+
   void put_mvd(MotionVector difference) {
     bits_put_se(sink_, difference.x);
     bits_put_se(sink_, difference.y);
@@ -120,66 +138,69 @@ class CavlcMb {
     return levels;
   }
 
-  // With as few branches as can be: none of them could be predicted.
+  // Codes a block that has levels, and returns their end. There are as few branches as can be, since none of
+  // them could be predicted.
   const int16_t* put_coded_block(int token_class, int size, int count, const int16_t* levels) {
-    int16_t found[2 + 16];  // the levels that are not zero, behind two zeros
+    // The levels that are not zero. Two zeros in front of them take the place of missing trailing ones.
+    int16_t found[2 + 16];
     found[0] = found[1] = 0;
-    uint32_t positions = 0;
-    int length = 0;
-    for (int taken = 0; taken < count; ++length) {
-      const uint32_t coded = levels[length] != 0;
-      found[2 + taken] = levels[length];
-      positions |= coded << length;
-      taken += coded;
+    uint32_t rest = nonzero_levels(levels);
+    uint32_t positions = rest;
+    for (int i = 0; i < count; ++i) {
+      found[2 + i] = levels[__builtin_ctz(rest)];
+      rest &= rest - 1;
     }
+    positions ^= rest;  // the rest belongs to the blocks that follow
+    const int length = std::bit_width(positions);
+
     const int16_t* last = &found[1 + count];
     const auto is_one = [&](int i) { return int{std::abs(last[-i]) == 1}; };
     const int ones = is_one(0) + (is_one(0) & is_one(1)) * (1 + is_one(2));
     const uint32_t signs = (last[0] < 0) << 2 | (last[-1] < 0) << 1 | (last[-2] < 0);
     const h264::VlcCode token = h264::kCoeffToken[token_class][ones][count];
-    bits_put(sink_, token.bits << ones | signs >> (3 - ones), token.length + ones);
-    put_levels(last, ones, count);
-    if (count < size) put_runs(size, count, length - count, positions);
+    BitString codes;
+    codes.append(token.bits << ones | signs >> (3 - ones), token.length + ones);
+    append_levels(codes, last, ones, count);
+    if (count < size) append_total_zeros_and_runs(codes, size, count, length - count, positions);
+    bits_put(sink_, codes);
     return levels + length;
   }
 
-  // Clause 9.2.3
-  void put_runs(int size, int count, int total_zeros, uint32_t positions) {
+  // Appends all levels but the trailing ones, from the last to the first (clause 9.2.2). `last` points to the
+  // last level of the block.
+  void append_levels(BitString& codes, const int16_t* last, int ones, int count) {
+    LevelState state = first_level_state(ones, count);
+    for (int i = ones; i < count; ++i) {
+      const int level = last[-i];
+      if (std::abs(level) <= kMaxSmallLevel) [[likely]] {
+        const SmallLevelCode code = kSmallLevelCodes[state][level + kMaxSmallLevel];
+        codes.append(code.bits, code.length);
+        state = code.next;
+      } else {
+        bits_put(sink_, codes);
+        const LevelCode code = make_level_code(level, state);
+        codes = {code.bits, code.length};
+        state = code.next;
+      }
+      if (codes.length >= kEnoughBits) {
+        bits_put(sink_, codes);
+        codes = {};
+      }
+    }
+  }
+
+  // Appends how many zeros there are up to the last level, and where they are (clause 9.2.3).
+  void append_total_zeros_and_runs(BitString& codes, int size, int count, int total_zeros,
+                                   uint32_t positions) {
     const h264::VlcCode zeros = size > 8    ? h264::kTotalZeros4x4[count - 1][total_zeros]
                                 : size == 4 ? h264::kTotalZerosDc420[count - 1][total_zeros]
                                             : h264::kTotalZerosDc422[count - 1][total_zeros];
-    const RunCodes runs = run_codes(positions, total_zeros);
-    bits_put(sink_, uint64_t{zeros.bits} << runs.length | runs.bits, zeros.length + runs.length);
-  }
-
-  // Clause 9.2.2
-  void put_levels(const int16_t* last, int ones, int count) {
-    int suffix_length = (count > 10) & (ones < 3);
-    // With fewer than three trailing ones the next level cannot be one of them.
-    for (int i = ones, smallest = 1 + (ones < 3); i < count; ++i, smallest = 1) {
-      const int size = std::abs(last[-i]);
-      put_level(2 * (size - smallest) + (last[-i] < 0), suffix_length);
-      suffix_length += suffix_length == 0;
-      suffix_length += (size > 3 << (suffix_length - 1)) & (suffix_length < 6);
-    }
-  }
-
-  // levelCode with its level_prefix and level_suffix (clause 9.2.2.1).
-  void put_level(int code, int suffix_length) {
-    if (code >> suffix_length < 14 + (suffix_length > 0)) {
-      const int suffix = code & ((1 << suffix_length) - 1);
-      return bits_put(sink_, 1 << suffix_length | suffix, (code >> suffix_length) + 1 + suffix_length);
-    }
-    if (suffix_length == 0 && code < 30) return bits_put(sink_, 16 | (code - 14), 19);
-    const int escape = suffix_length == 0 ? 30 : 15 << suffix_length;
-    int prefix = 15;
-    int first = 0;  // that this prefix can code
-    while (code - escape - first >= 1 << (prefix - 3)) first += 1 << (prefix++ - 3);
-    bits_put(sink_, (1 << (prefix - 3)) + code - escape - first, 2 * prefix - 2);
+    codes.append(zeros.bits, zeros.length);
+    append_runs(codes, positions, total_zeros);
   }
 
   Sink& sink_;
-  uint8_t nc_[16];  // of the plane that is being coded
+  uint8_t nc_[16];  // for the blocks of the plane that is being coded, by block_index()
 };
 
 }  // namespace h264out

@@ -33,14 +33,15 @@ PicTiming pic_timing(const EncPicture& picture, const HeaderRules& rules) {
   return timing;
 }
 
-// The messages of a picture in their order.
+// Writes the messages of a picture in the order that its format wants.
 class MessageComposer {
  public:
   MessageComposer(const EncPicture& picture, const HeaderRules& rules, SeiWriter& sei,
                   PictureHeaders& headers)
       : picture_(picture), params_(*picture.params), rules_(rules), sei_(sei), headers_(headers) {}
 
-  // What must stand in front of every other message and may follow the sequence parameter set at once.
+  // Writes what has to stand in front of every other message. It can directly follow the sequence parameter
+  // set.
   void write_first() {
     const UserDataList* idr_data = picture_.is_first() ? picture_.source->idr_user_data : nullptr;
     const bool has_data = idr_data && !idr_data->empty() && rules_.layout().user_data == UserDataSource::host;
@@ -78,7 +79,7 @@ class MessageComposer {
   void timing() {
     constexpr size_t kTimingArea = 64;
     if (params_.settings.WritePicTimingSEI == 0 || !rules_.sends(kSeiPicTiming)) return;
-    // Without either the message is empty and must not be sent (clause D.2.2).
+    // Without either of these, the message would be empty, and must not be sent (clause D.2.2).
     if (!params_.seq.vui.has_hrd() && !params_.seq.vui.pic_struct_present_flag) return;
     headers_.has_timing = true;
     const size_t begin = picture_.type == kPictureI ? sei_.out().bytes_written() : 0;
@@ -89,7 +90,7 @@ class MessageComposer {
   }
 
   void pan_scan() {
-    constexpr int kWidth544 = 34;  // macroblocks: 540 samples and two at each side
+    constexpr int kWidth544 = 34;  // in macroblocks; two samples at each side are not to be shown
     const bool crop = params_.seq.pic_width_in_mbs_minus1 + 1 == kWidth544;
     sei_.message(kPayloadPanScanRect, put_pan_scan_rect, kDvdPanScanId, crop ? 2 : 0);
   }
@@ -134,7 +135,7 @@ class MessageComposer {
     });
   }
 
-  // Once, or with every IDR picture.
+  // Writes the settings with the first picture, or with every IDR picture.
   void settings_info() {
     const bool due = params_.settings.WriteSettingsInfo != 1 || picture_.coding_number == 0;
     if (!due || !rules_.sends(kSeiSettingsInfo) || params_.config_param_set.empty()) return;

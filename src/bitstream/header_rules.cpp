@@ -19,7 +19,8 @@ HeaderLayout layout_of(int32_t video_type) {
   return {};
 }
 
-// With which pictures a parameter set is sent again.
+// The pictures with which a parameter set is sent again: the first one of new parameter sets, IDR pictures, I
+// pictures, or all pictures.
 enum Repetition { kWithFirst, kWithIdr, kWithIntra, kWithAll };
 
 bool is_due(int repetition, const EncPicture& picture) {

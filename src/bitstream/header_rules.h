@@ -5,7 +5,8 @@
 
 namespace h264out {
 
-// Who fills the user data of a picture.
+// Who fills the user data of a picture: the host, in messages as they are or in an area of fixed size, or the
+// encoder itself, with fixed messages.
 enum class UserDataSource { host, host_in_area, fixed };
 
 // How a format wants the headers of an access unit laid out.
@@ -27,7 +28,7 @@ class HeaderRules {
 
   bool has_parameter_sets() const { return settings_.sends_parameter_sets(); }
   bool has_sei() const { return settings_.sends_sei(); }
-  // Most camera formats have no SEI messages but user data.
+  // Most camera formats have no SEI messages except user data. For them this is false.
   bool has_messages() const;
 
   bool sends_sps() const;

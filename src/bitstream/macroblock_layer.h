@@ -3,35 +3,39 @@
 #include <bit>
 
 #include "bitstream/mb_syntax_context.h"
+#include "h264/chroma_format.h"
+#include "settings/internal_settings.h"
 
-// The syntax of a macroblock (clauses 7.3.4 and 7.3.5) for a coder that knows how to code its elements:
-// CabacMb or CavlcMb, each for writing and for counting.
+// MacroblockLayer goes through the syntax of a macroblock (clauses 7.3.4 and 7.3.5), and has its elements
+// coded by a CabacMb or a CavlcMb. Either can write the macroblock, or only count its bits.
 namespace h264out {
 
-// Numbered as ctxBlockCat.
+// The kinds of residual blocks, numbered as ctxBlockCat (Table 9-42).
 enum BlockKind : uint8_t { kLumaDc, kLumaAc, kLuma4x4, kChromaDcBlock, kChromaAc, kLuma8x8 };
 
-// The 4x4 blocks of a plane. Chroma has fewer columns than luma, and in 4:2:0 fewer rows.
+// How the 4x4 blocks of a plane are arranged. Chroma can have fewer columns than luma, and in 4:2:0 fewer
+// rows.
 struct BlockGrid {
   int plane;  // 0 luma, 1 Cb, 2 Cr
   int columns, rows;
 
-  // The macroblock and its row to the left of row y (clause 6.4.11.4).
+  // Returns the macroblock to the left of row y, and which of its rows lies there (clause 6.4.11.4).
   MbContext::Block left_of(const MbContext& c, int y) const {
     return rows == 2 ? c.left_quadrant(y) : c.left_block(y);
   }
 };
 
-// block_index() by luma4x4BlkIdx.
+// The block_index() of each 4x4 luma block in coding order (luma4x4BlkIdx).
 inline constexpr uint8_t kBlockOrder[16] = {0, 1, 4, 5, 2, 3, 6, 7, 8, 9, 12, 13, 10, 11, 14, 15};
 
-// Levels that a block can have; that of chroma DC depends on the format.
+// How many levels a block can have, by BlockKind. For chroma DC it depends on the format.
 inline constexpr uint8_t kBlockSize[6] = {16, 15, 16, 0, 15, 64};
 
-// Quadrants that begin a partition, by shape: bit x + 2 * y.
+// Which quadrants begin a partition, by PartShape. Bit x + 2 * y stands for the quadrant in column x and row
+// y.
 inline constexpr uint8_t kPartitions[] = {0b0001, 0b0101, 0b0011, 0b1111};
 
-// P_8x8ref0, whose references are all 0 and not sent. Only CAVLC has it.
+// Whether the type is P_8x8ref0, whose references are all 0 and not sent. Only CAVLC has it.
 inline bool is_8x8_ref0(const MbContext& c) {
   return c.slice.type == kSliceP && c.mb.mb_type == kMbTypeP8x8Ref0;
 }
@@ -54,7 +58,7 @@ class MacroblockLayer {
   MacroblockLayer(Coder& coder, const MbContext& context, MbHistory& history, const int16_t* levels)
       : coder_(coder), c_(context), mb_(context.mb), history_(history), levels_(levels) {}
 
-  // Everything before the residual. False for a skipped macroblock, which ends here.
+  // Codes everything in front of the residual. Returns false for a skipped macroblock, which has no more.
   bool code_header() {
     const bool skipped = c_.is(kMbSkip);
     const bool sends_field_flag = c_.slice.mbaff && (!c_.is_bottom_of_pair() || history_.skipped);
@@ -74,13 +78,19 @@ class MacroblockLayer {
     return true;
   }
 
-  // Returns where the levels of the next macroblock begin.
+  // Codes the residual, or the samples of I_PCM. Returns where the levels of the next macroblock begin.
   const int16_t* code_residual() {
+    return code_residual_until([] { return false; });
+  }
+
+  // The same, but ends early once `enough()` holds.
+  template <class Enough>
+  const int16_t* code_residual_until(Enough enough) {
     if (c_.is(kMbIPcm)) {
       code_samples();
     } else {
-      code_luma();
-      code_chroma();
+      code_luma(enough);
+      if (!enough()) code_chroma();
     }
     return levels_;
   }
@@ -94,7 +104,7 @@ class MacroblockLayer {
       if (transform_8x8_mode) coder_.transform_size_8x8_flag(c_);
       code_intra_modes();
     }
-    if (c_.is(kMbIntra) && c_.slice.chroma_format_idc != 0) coder_.intra_chroma_pred_mode(c_);
+    if (c_.is(kMbIntra) && c_.slice.chroma_format_idc != kChroma400) coder_.intra_chroma_pred_mode(c_);
     if (c_.is(kMbInterLarge | kMbInter8x8)) code_motion();
     if (!c_.is(kMbI16x16)) coder_.coded_block_pattern(c_);
     if (transform_8x8_mode && !c_.is(kMbIntra) && (mb_.cbp & 15) != 0 && (!kByBlock || may_transform_8x8(c_)))
@@ -141,8 +151,8 @@ class MacroblockLayer {
       history_.qp_delta = 0;
       return;
     }
-    // Decoders add the difference modulo the number of QPs.
-    const int qps = 52 + 6 * (c_.slice.bit_depth_luma - 8);
+    // Decoders add the difference modulo the number of QPs, so the shorter way round is sent.
+    const int qps = kMaxQp + 1 + 6 * (c_.slice.bit_depth_luma - 8);
     int delta = mb_.qp - history_.qp;
     if (delta < -qps / 2) delta += qps;
     if (delta >= qps / 2) delta -= qps;
@@ -152,19 +162,20 @@ class MacroblockLayer {
   }
 
   void code_samples() {
-    const int chroma = c_.slice.chroma_format_idc == 0 ? 0 : 64 << c_.slice.chroma_format_idc;
+    const int chroma = c_.slice.chroma_format_idc == kChroma400 ? 0 : 64 << c_.slice.chroma_format_idc;
     coder_.begin_samples();
     for (int i = 0; i < 256; ++i) coder_.sample(*levels_++, c_.slice.bit_depth_luma);
     for (int i = 0; i < chroma; ++i) coder_.sample(*levels_++, c_.slice.bit_depth_chroma);
   }
 
-  void code_luma() {
+  template <class Enough>
+  void code_luma(Enough enough) {
     const bool whole_8x8 = Coder::kWhole8x8Blocks && c_.is(kMbTransform8x8);
     if ((mb_.cbp & 15) == 0 && !c_.is(kMbI16x16)) return;
     if (!whole_8x8) coder_.begin_blocks(c_, {0, 4, 4});
     if (c_.is(kMbI16x16)) levels_ = coder_.luma_dc(c_, mb_.total_coeff_dc[0], levels_);
     const BlockKind kind = whole_8x8 ? kLuma8x8 : c_.is(kMbI16x16) ? kLumaAc : kLuma4x4;
-    for (uint32_t rest = mb_.cbp & 15; rest != 0; rest &= rest - 1) {
+    for (uint32_t rest = mb_.cbp & 15; rest != 0 && !enough(); rest &= rest - 1) {
       const int first = 4 * std::countr_zero(rest);
       for (int i = first; i < first + (whole_8x8 ? 1 : 4); ++i) code_block(kind, 0, kBlockOrder[i]);
     }
@@ -173,14 +184,14 @@ class MacroblockLayer {
   void code_chroma() {
     const int format = c_.slice.chroma_format_idc;
     const int blocks = 2 << format;
-    if (format == 0 || mb_.cbp < 16) return;
+    if (format == kChroma400 || mb_.cbp < 16) return;
     for (int plane = 1; plane <= 2; ++plane)
       levels_ = coder_.chroma_dc(c_, plane, blocks, mb_.total_coeff_dc[plane], levels_);
     if (mb_.cbp < 32) return;
     for (int plane = 1; plane <= 2; ++plane) {
-      coder_.begin_blocks(c_, {plane, format == 3 ? 4 : 2, format == 1 ? 2 : 4});
+      coder_.begin_blocks(c_, {plane, format == kChroma444 ? 4 : 2, format == kChroma420 ? 2 : 4});
       for (int i = 0; i < blocks; ++i)
-        code_block(kChromaAc, plane, format == 3 ? kBlockOrder[i] : block_index(i & 1, i >> 1));
+        code_block(kChromaAc, plane, format == kChroma444 ? kBlockOrder[i] : block_index(i & 1, i >> 1));
     }
   }
 

@@ -7,9 +7,10 @@ namespace h264out {
 namespace {
 
 constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
-constexpr uint8_t kCabacZeroWord[] = {0, 0, 3};  // with its emulation prevention byte
+constexpr uint8_t kCabacZeroWord[] = {0, 0, 3};  // includes its emulation prevention byte
 
-// Index of the next byte that needs an emulation prevention byte in front, or the size if there is none.
+// Returns the index of the next byte that needs an emulation prevention byte in front of it, or the size if
+// there is none.
 size_t next_emulation(std::span<const uint8_t> bytes, size_t from) {
   while (from + 2 < bytes.size()) {
     const void* zero = std::memchr(bytes.data() + from, 0, bytes.size() - 2 - from);

@@ -6,7 +6,7 @@
 
 #include "bitstream/bit_writer.h"
 
-// NAL units and what stands between them in the byte stream.
+// These functions write NAL units, and the stuffing that can stand between them in the byte stream.
 namespace h264out {
 
 enum NalUnitType : uint8_t {
@@ -35,7 +35,8 @@ struct NalUnitHeader {
 // Appends a NAL unit with this RBSP, which ends with its trailing bits, and adds emulation prevention.
 void nal_write_unit(std::span<const uint8_t> rbsp, BitWriter& destination, const NalUnitHeader& header);
 
-// How many emulation prevention bytes nal_write_unit() adds to these bytes, if none in front of them is 0.
+// Returns how many emulation prevention bytes nal_write_unit() adds to these bytes, provided that the byte in
+// front of them is not 0.
 size_t nal_count_emulation_bytes(std::span<const uint8_t> rbsp);
 
 // Appends a filler data unit that takes `size` bytes with a start code, one more without. Returns its payload
@@ -51,7 +52,7 @@ void nal_append_zero_bytes(BitWriter& destination, size_t count, bool cabac);
 // Appends zero bytes until the destination holds `size` bytes behind `begin`.
 void nal_pad_to_size(BitWriter& destination, size_t begin, size_t size);
 
-// The bytes that the slices of a picture need at least for their number of CABAC bins (clause 7.4.2.10).
+// Returns how many bytes the slices of a picture must have for their number of CABAC bins (clause 7.4.2.10).
 size_t nal_min_slice_bytes(uint64_t bins, uint32_t macroblocks, uint32_t raw_mb_bits);
 
 }  // namespace h264out

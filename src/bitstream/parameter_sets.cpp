@@ -5,12 +5,15 @@
 #include <span>
 
 #include "bitstream/nal.h"
+#include "h264/chroma_format.h"
 #include "h264/scans.h"
 
 namespace h264out {
 namespace {
 
-constexpr int kExtendedSar = 255;
+constexpr int kExtendedSar = 255;  // of aspect_ratio_idc
+constexpr int kLists4x4 = 6;       // scaling lists for 4x4 blocks, which come first
+constexpr int kLists = 8;          // all of them; the last two are for 8x8 blocks
 
 void put_flag(BitWriter& out, bool flag) {
   bits_put(out, flag, 1);
@@ -32,10 +35,10 @@ void put_scaling_matrix(BitWriter& out, const ScalingMatrix& matrix, int lists) 
   for (int i = 0; i < lists; ++i) {
     put_flag(out, matrix.list_present[i]);
     if (!matrix.list_present[i]) continue;
-    if (i < 6)
+    if (i < kLists4x4)
       put_scaling_list(out, matrix.use_default[i], matrix.list4x4[i], h264::kScan4x4[0]);
     else
-      put_scaling_list(out, matrix.use_default[i], matrix.list8x8[i - 6], h264::kScan8x8[0]);
+      put_scaling_list(out, matrix.use_default[i], matrix.list8x8[i - kLists4x4], h264::kScan8x8[0]);
   }
 }
 
@@ -123,11 +126,11 @@ void put_profile(BitWriter& out, const SeqParams& seq) {
   bits_put_ue(out, seq.seq_parameter_set_id);
   if (!has_high_syntax(seq)) return;
   bits_put_ue(out, seq.chroma_format_idc);
-  if (seq.chroma_format_idc == 3) put_flag(out, seq.separate_colour_plane_flag);
+  if (seq.chroma_format_idc == kChroma444) put_flag(out, seq.separate_colour_plane_flag);
   bits_put_ue(out, seq.bit_depth_luma_minus8);
   bits_put_ue(out, seq.bit_depth_chroma_minus8);
   put_flag(out, seq.qpprime_y_zero_transform_bypass_flag);
-  put_scaling_matrix(out, seq.scaling, 8);
+  put_scaling_matrix(out, seq.scaling, kLists);
 }
 
 void put_picture_format(BitWriter& out, const SeqParams& seq) {
@@ -214,7 +217,7 @@ void write_pps(BitWriter& scratch, BitWriter& out, const SeqParams& seq, const P
   put_flag(scratch, pic.redundant_pic_cnt_present_flag);
   if (has_high_syntax(seq)) {
     put_flag(scratch, pic.transform_8x8_mode_flag);
-    put_scaling_matrix(scratch, pic.scaling, pic.transform_8x8_mode_flag ? 8 : 6);
+    put_scaling_matrix(scratch, pic.scaling, pic.transform_8x8_mode_flag ? kLists : kLists4x4);
     bits_put_se(scratch, pic.second_chroma_qp_index_offset);
   }
   finish_unit(scratch, out, kNalPps, start_code);

@@ -4,11 +4,13 @@
 #include "records/source_frame.h"
 #include "settings/coding_params.h"
 
-// NAL units other than slices and SEI messages: parameter sets, delimiter, end of sequence. Each function
-// appends one unit; `scratch` takes the unit's payload on the way and can be any writer that is not in use.
+// These functions write the NAL units that are neither slices nor SEI messages: parameter sets, the access
+// unit delimiter, and the end of the sequence. Each appends one unit. `scratch` holds the payload meanwhile,
+// and can be any writer that is not in use.
 namespace h264out {
 
-// The profile has chroma format, bit depths and scaling lists in its parameter sets (clause 7.3.2.1.1).
+// Whether the parameter sets of the profile have a chroma format, bit depths and scaling lists (clause
+// 7.3.2.1.1).
 bool has_high_syntax(const SeqParams& seq);
 
 void write_sps(BitWriter& scratch, BitWriter& out, const SeqParams& seq, bool start_code);

@@ -7,15 +7,16 @@
 namespace h264out {
 namespace {
 
-constexpr uint8_t kNumClockTs[9] = {1, 1, 1, 2, 2, 3, 3, 2, 3};  // Table D-1, by pic_struct
+// NumClockTS by pic_struct (Table D-1).
+constexpr uint8_t kNumClockTs[9] = {1, 1, 1, 2, 2, 3, 3, 2, 3};
 
 void end_payload(BitWriter& out) {
   if (out.bits_written() % 8 != 0) bits_put(out, 1, 1);  // bit_equal_to_one
   bits_flush(out);
 }
 
-// The lengths of delays are those of the NAL HRD parameters where both are sent (they are then equal), and
-// have their defaults where none are.
+// Returns the HRD parameters that say how long the fields of delays are. If both kinds are sent, they are
+// equal. If none is, the lengths have their defaults.
 const HrdParams& sent_hrd(const VuiParams& vui) {
   static const HrdParams kNone;
   return vui.nal_hrd_parameters_present_flag   ? vui.nal_hrd
@@ -79,7 +80,7 @@ void put_buffering_period(BitWriter& out, const SeqParams& seq, uint32_t removal
 void put_pic_timing(BitWriter& out, const SeqParams& seq, const PicTiming& timing) {
   const HrdParams& hrd = sent_hrd(seq.vui);
   if (seq.vui.has_hrd()) {
-    const int halved = seq.vui.field_timing ? 1 : 0;  // a tick then lasts a frame
+    const int halved = seq.vui.field_timing ? 1 : 0;  // with field timing, a tick lasts a frame
     bits_put(out, timing.cpb_removal_delay >> halved, hrd.cpb_removal_delay_length_minus1 + 1);
     bits_put(out, timing.dpb_output_delay >> halved, hrd.dpb_output_delay_length_minus1 + 1);
   }
@@ -97,11 +98,12 @@ void put_pan_scan_rect(BitWriter& out, uint32_t id, int crop) {
   bits_put_ue(out, id);
   bits_put(out, 0, 1);  // pan_scan_rect_cancel_flag
   bits_put_ue(out, 0);  // pan_scan_cnt_minus1
-  bits_put_se(out, 16 * crop);
-  bits_put_se(out, -16 * crop);
-  bits_put_se(out, 0);
-  bits_put_se(out, 0);
-  bits_put_ue(out, 0);  // pan_scan_rect_repetition_period
+  // The offsets are in 1 / 16 of a sample.
+  bits_put_se(out, 16 * crop);   // pan_scan_rect_left_offset
+  bits_put_se(out, -16 * crop);  // pan_scan_rect_right_offset
+  bits_put_se(out, 0);           // pan_scan_rect_top_offset
+  bits_put_se(out, 0);           // pan_scan_rect_bottom_offset
+  bits_put_ue(out, 0);           // pan_scan_rect_repetition_period
   end_payload(out);
 }
 
@@ -147,12 +149,13 @@ void SeiWriter::close() {
 size_t SeiWriter::fitting_size(std::span<const uint8_t> payload, size_t end) {
   size_t size = std::min(payload.size(), end);
   for (size_t reached; size > 0 && (reached = end_with(payload.first(size))) > end;)
-    size -= std::min(size, (reached - end + 1) / 2);  // up to half as many bytes again prevent emulation
+    // Of the bytes in excess, up to a third may be there to prevent emulation.
+    size -= std::min(size, (reached - end + 1) / 2);
   return size;
 }
 
 size_t SeiWriter::end_with(std::span<const uint8_t> payload) {
-  const size_t unit_overhead = (start_code_ ? 4 : 0) + 2;  // header and trailing bits
+  const size_t unit_overhead = (start_code_ ? 4 : 0) + 2;  // with the header and the trailing bits
   bits_reset(payload_);
   put_message(payload_, kPayloadUserDataUnregistered, payload);
   size_t end = out_.bytes_written() + unit_overhead;

@@ -8,7 +8,8 @@
 #include "bitstream/timecode.h"
 #include "settings/coding_params.h"
 
-// SEI messages (clause 7.3.2.3.1 and Annex D).
+// SEI messages (clause 7.3.2.3.1 and Annex D): functions that write their payloads, and SeiWriter, which
+// makes NAL units of them.
 namespace h264out {
 
 enum SeiPayloadType : uint8_t {
@@ -22,26 +23,27 @@ enum SeiPayloadType : uint8_t {
 };
 
 struct PicTiming {
-  uint32_t cpb_removal_delay = 0;  // in field ticks, as dpb_output_delay
+  uint32_t cpb_removal_delay = 0;  // both delays are in ticks of a field
   uint32_t dpb_output_delay = 0;
   uint8_t pic_struct = 0;
-  bool has_clock = false;   // a clock timestamp for every NumClockTS
-  bool full_clock = false;  // with all its fields, even if they are 0
+  bool has_clock = false;   // whether each field or frame shown has a clock timestamp
+  bool full_clock = false;  // whether the timestamps have all their fields, even those that are 0
   ClockTimestamp clock;
 };
 
-// Payloads, each ending on a byte boundary.
+// Each of these functions writes a payload that ends on a byte boundary.
 void put_buffering_period(BitWriter& out, const SeqParams& seq, uint32_t removal_delay, uint32_t offset);
 void put_pic_timing(BitWriter& out, const SeqParams& seq, const PicTiming& timing);
-// A rectangle over the whole picture, less `crop` samples on the left and on the right.
+// The rectangle covers the whole picture, less `crop` samples on the left and on the right.
 void put_pan_scan_rect(BitWriter& out, uint32_t id, int crop);
 void put_recovery_point(BitWriter& out);
 void put_frame_packing(BitWriter& out, int arrangement_type);
 
-// Collects messages in an SEI NAL unit, or gives each a unit of its own.
+// Collects messages in one SEI NAL unit, or gives each message a unit of its own.
 class SeiWriter {
  public:
-  // Appends units to `out`. `rbsp` holds the unit in the making, `payload` is free between messages.
+  // The units are appended to `out`. `rbsp` holds the unit that is being made, and `payload` its next
+  // message.
   SeiWriter(BitWriter& out, BitWriter& rbsp, BitWriter& payload, bool single_messages, bool start_code);
 
   template <class Put, class... Arguments>
@@ -52,12 +54,13 @@ class SeiWriter {
   }
   void add(SeiPayloadType type, std::span<const uint8_t> payload);
 
-  // Ends the unit, if there is anything in it.
+  // Ends the unit and appends it, unless it is empty.
   void close();
 
-  // How many bytes the access unit holds once the unit is closed behind a message with this user data.
+  // Returns how many bytes `out` would have if a message with this user data were added and the unit closed.
   size_t end_with(std::span<const uint8_t> payload);
-  // The longest beginning of the payload, or little less, with which it holds no more than `end`.
+  // Returns how much of the payload fits if `out` may then have `end` bytes. It can be a little less than
+  // possible.
   size_t fitting_size(std::span<const uint8_t> payload, size_t end);
 
   BitWriter& out() { return out_; }

@@ -4,15 +4,17 @@
 
 namespace h264out {
 
-// In small_parts.cpp. Beside each other, the compiler would keep both smaller than is good for the encoder.
+// This one is compiled in small_parts.cpp. If both were compiled here, the compiler would inline less in
+// either of them, and the encoder would be slower.
 extern template const int16_t* SliceDataWriter::write_with<MotionDetail::blocks>(int32_t, const int16_t*);
 
 namespace {
 
 template <class Coder>
-uint32_t count_with(Coder coder, const MbContext& context, MbHistory& history, const int16_t* levels) {
+uint32_t count_with(Coder coder, const MbContext& context, MbHistory& history, const int16_t* levels,
+                    uint32_t enough_bits) {
   MacroblockLayer<Coder> layer(coder, context, history, levels);
-  if (layer.code_header()) layer.code_residual();
+  if (layer.code_header()) layer.code_residual_until([&] { return coder.bits_written() >= enough_bits; });
   return static_cast<uint32_t>(coder.bits_written());
 }
 
@@ -59,16 +61,17 @@ MbRateState::MbRateState(const SliceSyntax& slice) : history{.qp = slice.qp} {
 }
 
 uint32_t count_macroblock_bits(const SliceSyntax& slice, MbRateState& state, const MbInfo& mb,
-                               int32_t address, const int16_t* levels) {
+                               int32_t address, const int16_t* levels, uint32_t enough_bits) {
   const MbContext context(slice, mb, address);
   if (slice.cabac) {
     CabacCost cost(state.contexts);
-    count_with(CabacMb<CabacCost, MotionDetail::quadrants>(cost), context, state.history, levels);
+    count_with(CabacMb<CabacCost, MotionDetail::quadrants>(cost), context, state.history, levels,
+               enough_bits);
     return cost.bits_written(kRateUnit);
   }
   BitCounter counter;
-  return kRateUnit *
-         count_with(CavlcMb<BitCounter, MotionDetail::quadrants>(counter), context, state.history, levels);
+  return kRateUnit * count_with(CavlcMb<BitCounter, MotionDetail::quadrants>(counter), context, state.history,
+                                levels, enough_bits);
 }
 
 }  // namespace h264out

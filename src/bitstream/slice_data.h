@@ -7,7 +7,8 @@
 #include "bitstream/mb_syntax_context.h"
 #include "records/picture.h"
 
-// slice_data() of a slice, in CAVLC or CABAC as SliceSyntax says. Nothing here changes a macroblock record.
+// SliceDataWriter writes the slice_data() of a slice, in CAVLC or CABAC as SliceSyntax says. Nothing here
+// changes a macroblock record.
 namespace h264out {
 
 SliceSyntax slice_syntax(const EncPicture& picture, const SliceInfo& slice, const MbInfo* mbs);
@@ -22,7 +23,8 @@ class SliceDataWriter {
   SliceDataWriter(const SliceSyntax& slice, BitWriter& out);
   SliceDataWriter(const SliceDataWriter&) = delete;
 
-  // `levels` is the macroblock's part of the coefficient stream; returns its end.
+  // Writes a macroblock. `levels` points to its part of the coefficient stream (see mb_info.h). Returns the
+  // end of that part, where the next macroblock begins.
   const int16_t* write_macroblock(int32_t address, const int16_t* levels);
 
   // Ends the slice and its RBSP.
@@ -55,12 +57,13 @@ struct MbRateState {
   MbHistory history;
 };
 
-// Rates are counted in these parts of a bit.
+// Rates are counted in parts of a bit. So many make a whole one.
 inline constexpr uint32_t kRateUnit = 1 << 16;
 
-// The bits that the macroblock would take, in 1 / kRateUnit: exact for CAVLC, estimated for CABAC. `mb`
-// stands for the record at its address, and the state moves on behind it.
+// Returns how many bits the macroblock would take, in 1 / kRateUnit. They are exact for CAVLC and an estimate
+// for CABAC. `mb` stands for the record at its address, and the state moves on behind it. Once `enough_bits`
+// whole bits are counted, the function may stop; the state is of no use then.
 uint32_t count_macroblock_bits(const SliceSyntax& slice, MbRateState& state, const MbInfo& mb,
-                               int32_t address, const int16_t* levels);
+                               int32_t address, const int16_t* levels, uint32_t enough_bits = UINT32_MAX);
 
 }  // namespace h264out

@@ -3,14 +3,19 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "h264/chroma_format.h"
+
 namespace h264out {
 namespace {
+
+constexpr int kLumaWeightShift = 5;  // weights of luma are in 1 / 32
 
 constexpr uint32_t low_bits(uint32_t value, int n) {
   return value & ((1u << n) - 1);
 }
 
-// picNumF of clause 8.2.4.1 without wrapping, since the pictures keep their full frame numbers.
+// Returns PicNum of a reference (clause 8.2.4.1). Pictures keep their full frame numbers, so nothing has to
+// wrap.
 int32_t pic_num(const EncPicture& current, const DpbPicture& reference) {
   const int32_t frame_num = static_cast<int32_t>(reference.frame_num);
   if (!current.is_field()) return frame_num;
@@ -18,7 +23,7 @@ int32_t pic_num(const EncPicture& current, const DpbPicture& reference) {
   return 2 * frame_num + same_parity;
 }
 
-// Names every active entry of the list in its order.
+// Fills in ref_pic_list_modification() so that it names every active entry of the list, in order.
 void describe_list(const EncPicture& picture, const RefLists& refs, int list, SliceHeaderFields& fields) {
   int32_t predicted = static_cast<int32_t>(picture.frame_num);
   if (picture.is_field()) predicted = 2 * predicted + 1;
@@ -47,7 +52,7 @@ void set_weights(const EncPicture& picture, SliceHeaderFields& fields) {
   const bool weighted =
       fields.slice_type == kSliceP ? settings.WeightedPred != 0 : settings.WeightedBiPred != 0;
   if (!tables.used || !weighted) return;
-  fields.luma_log2_weight_denom = 5;
+  fields.luma_log2_weight_denom = kLumaWeightShift;
   for (int list = 0; list < fields.lists(); ++list) {
     for (int i = 0; i < fields.num_ref_idx_active[list]; ++i) {
       RefWeightSyntax& weight = fields.weights[list][i];
@@ -67,13 +72,13 @@ void put_list_modification(BitWriter& out, const SliceHeaderFields& fields, int 
   if (!fields.ref_pic_list_modification_flag[list]) return;
   for (const RefModification& entry : fields.modifications[list]) {
     bits_put_ue(out, entry.modification_of_pic_nums_idc);
-    if (entry.modification_of_pic_nums_idc == 3) break;
+    if (entry.modification_of_pic_nums_idc == kEndOfModifications) break;
     bits_put_ue(out, entry.abs_diff_pic_num_minus1);
   }
 }
 
 void put_weight_table(BitWriter& out, const SliceHeaderFields& fields, const SeqParams& seq) {
-  const bool has_chroma = seq.chroma_format_idc != 0;
+  const bool has_chroma = seq.chroma_format_idc != kChroma400;
   bits_put_ue(out, fields.luma_log2_weight_denom);
   if (has_chroma) bits_put_ue(out, fields.chroma_log2_weight_denom);
   for (int list = 0; list < fields.lists(); ++list) {
@@ -127,7 +132,7 @@ void put_marking(BitWriter& out, const SliceHeaderFields& fields, bool idr) {
 
 }  // namespace
 
-// A bottom field that is shown first must not count as the later one (Table D-1).
+// A bottom field that is shown first must not have the higher order count (Table D-1).
 int32_t bottom_field_poc_delta(const EncPicture& frame) {
   const bool bottom_first = frame.pic_struct == 4 || frame.pic_struct == 6;
   return frame.pps->bottom_field_pic_order_in_frame_present_flag && !bottom_first ? 1 : 0;

@@ -16,12 +16,15 @@ constexpr SliceType slice_type(PictureType type) {
   return type == kPictureI ? kSliceI : type == kPictureP ? kSliceP : kSliceB;
 }
 
+// An entry of ref_pic_list_modification().
+inline constexpr uint8_t kEndOfModifications = 3;
 struct RefModification {
-  uint8_t modification_of_pic_nums_idc = 3;  // 3 ends the list
+  uint8_t modification_of_pic_nums_idc = kEndOfModifications;
   uint32_t abs_diff_pic_num_minus1 = 0;
 };
 
-// Offsets have the scale of the samples, which is finer than the syntax above 8 bits.
+// An entry of pred_weight_table(). Offsets are in units of a sample value. Above 8 bits, the syntax has them
+// in coarser units.
 struct RefWeightSyntax {
   bool luma_flag = false;
   bool chroma_flag = false;
@@ -31,21 +34,21 @@ struct RefWeightSyntax {
   int16_t chroma_offset[2] = {};
 };
 
-// More than all fields of a full buffer can need.
+// More marking operations than a picture can need, even if it unmarks all fields of a full buffer.
 inline constexpr int kMaxMarkings = 128;
 
-// The values of slice_header(); which of them are present follows from the parameter sets and the NAL unit.
+// The values of slice_header(). Which of them are sent follows from the parameter sets and the NAL unit.
 struct SliceHeaderFields {
   uint32_t first_mb_in_slice = 0;
   SliceType slice_type = kSliceI;
-  bool one_slice_type = true;  // every slice of the picture has this type: written as slice_type + 5
+  bool one_slice_type = true;  // all slices of the picture have this type, so 5 is added to slice_type
   uint32_t frame_num = 0;
   bool field_pic_flag = false;
   bool bottom_field_flag = false;
   uint32_t idr_pic_id = 0;
   uint32_t pic_order_cnt_lsb = 0;
   int32_t delta_pic_order_cnt_bottom = 1;
-  int32_t delta_pic_order_cnt[2] = {};  // order-count type 1
+  int32_t delta_pic_order_cnt[2] = {};  // only sent if pic_order_cnt_type is 1
   bool direct_spatial_mv_pred_flag = true;
   uint8_t num_ref_idx_active[2] = {1, 1};
   bool ref_pic_list_modification_flag[2] = {};
@@ -53,7 +56,7 @@ struct SliceHeaderFields {
   uint8_t luma_log2_weight_denom = 0;
   uint8_t chroma_log2_weight_denom = 0;
   std::array<RefWeightSyntax, kMaxRefs> weights[2];
-  bool no_output_of_prior_pics_flag = false;  // this and the next: IDR pictures
+  bool no_output_of_prior_pics_flag = false;  // this flag and the next are those of IDR pictures
   bool long_term_reference_flag = false;
   bool adaptive_ref_pic_marking_mode_flag = false;
   std::array<RefMarking, kMaxMarkings> marking;  // operation 0 ends the list
@@ -66,12 +69,12 @@ struct SliceHeaderFields {
   int lists() const { return slice_type == kSliceI ? 0 : slice_type == kSliceP ? 1 : 2; }
 };
 
-// BottomFieldOrderCnt less TopFieldOrderCnt of a frame.
+// Returns how much higher the order count of a frame's bottom field is than that of its top field.
 int32_t bottom_field_poc_delta(const EncPicture& frame);
 
 SliceHeaderFields slice_header_setup(const EncPicture& picture, const SliceInfo& slice);
 
-// The NAL unit that a slice of the picture becomes.
+// Returns the header of the NAL units that hold the picture's slices.
 NalUnitHeader slice_nal_header(const EncPicture& picture);
 
 // Begins the slice in an empty writer. In front of CABAC slice data it leaves the writer on a byte boundary.

@@ -1,4 +1,4 @@
-// The writer for streams with sub-macroblocks of all types.
+// Here is the writer for streams that have all types of sub-macroblocks. Only transrating needs it.
 #include "bitstream/slice_data.inl"
 
 namespace h264out {

@@ -11,8 +11,8 @@ void set_seconds(TimeCode& time, uint32_t seconds) {
   time.hours = seconds / 3600 % 24;
 }
 
-// Drop-frame counting: `dropped` labels are left out at the start of each minute but every tenth. Returns
-// whether the frame is the first after such a gap.
+// Labels a frame in drop-frame counting, which leaves out `dropped` labels at the start of each minute but
+// every tenth. Returns whether the frame is the first one after such a gap.
 bool set_drop_frame(TimeCode& time, uint32_t frame, uint32_t rate, uint32_t dropped) {
   const uint32_t first_minute = 60 * rate, minute = first_minute - dropped;
   const uint32_t ten_minutes = first_minute + 9 * minute;

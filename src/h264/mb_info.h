@@ -131,8 +131,9 @@ struct MbSearchHint {
 // - chroma: Cb DC, Cr DC, the AC blocks of Cb, those of Cr (15 each). The DC block of 4:2:2 stands in the
 //   order in which it is sent.
 // Blocks follow one another as the syntax has them (6.4.3). Readers know a block's end from its number of
-// levels. A macroblock takes at most kMbCoeffs levels, or kMbCoeffs444 in 4:4:4.
-inline constexpr int kMbCoeffs = 512;
-inline constexpr int kMbCoeffs444 = 768;
+// levels. A macroblock takes at most 512 levels, or 768 in 4:4:4. Writers and readers move 16 levels at once,
+// so there must be room for that many more behind them.
+inline constexpr int kMbCoeffs = 512 + 16;
+inline constexpr int kMbCoeffs444 = 768 + 16;
 
 }  // namespace h264out

@@ -19,10 +19,9 @@ size_t sample_size(const CodingParams& params) {
 
 // Returns the first visible sample. Where fields are coded, the margin above is twice as high, so that each
 // field has its own.
-void* first_sample(AlignedVector<uint8_t>& plane, const PlaneGeometry& geometry, const CodingParams& params) {
+void* first_sample(uint8_t* plane, const PlaneGeometry& geometry, const CodingParams& params) {
   const ptrdiff_t rows = ptrdiff_t{geometry.margin} << !params.seq.frame_mbs_only_flag;
-  return plane.data() +
-         (rows * geometry.stride + geometry.margin) * static_cast<ptrdiff_t>(sample_size(params));
+  return plane + (rows * geometry.stride + geometry.margin) * static_cast<ptrdiff_t>(sample_size(params));
 }
 
 // The number of entries of each list that the macroblocks of a picture may refer to.
@@ -49,18 +48,18 @@ void drop_reference(EncPicture& picture, uint32_t age) {
 }  // namespace
 
 CDPBQueue::Buffer::Buffer(const CodingParams& params, int number, std::pmr::memory_resource* memory)
-    : planes{AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory),
-             AlignedVector<uint8_t>(memory)},
+    : planes{AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory)},
+      weighted_luma(memory),
       motion(static_cast<size_t>(params.mb_map.area), memory) {
   const bool has_chroma = params.seq.chroma_format_idc != kChroma400;
   planes[0].resize(static_cast<size_t>(params.luma.alloc_size) * sample_size(params));
   for (int c = 1; c < 3 && has_chroma; ++c)
     planes[c].resize(static_cast<size_t>(params.chroma.alloc_size) * sample_size(params));
 
-  frame.planes.y = first_sample(planes[0], params.luma, params);
+  frame.planes.y = first_sample(planes[0].data(), params.luma, params);
   if (has_chroma) {
-    frame.planes.cb = first_sample(planes[1], params.chroma, params);
-    frame.planes.cr = first_sample(planes[2], params.chroma, params);
+    frame.planes.cb = first_sample(planes[1].data(), params.chroma, params);
+    frame.planes.cr = first_sample(planes[2].data(), params.chroma, params);
   }
   field[0].planes = frame.planes;
   field[1].planes = next_line(frame.planes, params);
@@ -76,10 +75,10 @@ CDPBQueue::Buffer::Buffer(const CodingParams& params, int number, std::pmr::memo
 }
 
 void CDPBQueue::Buffer::add_weighted_plane(const CodingParams& params) {
-  if (!uses_weights(params) || !planes[3].empty()) return;
-  planes[3].resize(planes[0].size());
+  if (!uses_weights(params) || !weighted_luma.empty()) return;
+  weighted_luma.resize(planes[0].size());
   Planes weighted;
-  weighted.y = first_sample(planes[3], params.luma, params);
+  weighted.y = first_sample(weighted_luma.data(), params.luma, params);
   frame.weighted_y = field[0].weighted_y = weighted.y;
   field[1].weighted_y = next_line(weighted, params).y;
 }

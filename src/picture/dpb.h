@@ -43,8 +43,9 @@ class CDPBQueue {
     void add_weighted_plane(const CodingParams& params);
     bool held() const { return frame.held || field[0].held || field[1].held; }
 
-    AlignedVector<uint8_t> planes[4];  // Y, Cb, Cr, weighted Y
-    AlignedVector<MbMotion> motion;    // of a frame, or of the top and then the bottom field
+    AlignedVector<uint8_t> planes[3];
+    UnsetVector<uint8_t> weighted_luma;  // written as a whole, and in few streams ever
+    AlignedVector<MbMotion> motion;      // of a frame, or of the top and then the bottom field
     DpbPicture frame, field[2];
   };
 

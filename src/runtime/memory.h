@@ -119,4 +119,24 @@ class AlignedAllocator {
 template <class T>
 using AlignedVector = std::vector<T, AlignedAllocator<T>>;
 
+// Leaves new elements without a value. Memory that is reserved for the worst case then costs nothing until it
+// is written.
+template <class T>
+class UnsetAllocator : public AlignedAllocator<T> {
+ public:
+  template <class U>
+  struct rebind {
+    using other = UnsetAllocator<U>;
+  };
+  using AlignedAllocator<T>::AlignedAllocator;
+
+  template <class U>
+  void construct(U* element) {
+    ::new (static_cast<void*>(element)) U;
+  }
+};
+
+template <class T>
+using UnsetVector = std::vector<T, UnsetAllocator<T>>;
+
 }  // namespace h264out

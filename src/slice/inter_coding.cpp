@@ -36,7 +36,6 @@ uint32_t mb_inter_type_flags(const SliceMbContext<Pixel>& mb) {
 
 template <class Pixel>
 void mb_code_inter(SliceMbContext<Pixel>& mb) {
-  constexpr int kRatio = 16;
   const uint32_t cost_before = mb.best_cost;
   ChromaCost chroma;
   if (mb.chroma_format != kChroma400) {
@@ -49,11 +48,11 @@ void mb_code_inter(SliceMbContext<Pixel>& mb) {
     BlkCodeJob<Pixel>& job = mb.luma.trial().job;
     mb.residual->code_inter_t8(job, mb.quant8x8);
     const uint32_t transform = job.cbp != 0 ? uint32_t{kMbTransform8x8} : 0;
-    mb_evaluate_candidate(mb, mb_inter_type_flags(mb) | transform, chroma, kRatio);
+    mb_evaluate_candidate(mb, mb_inter_type_flags(mb) | transform, chroma);
   }
   if (transforms != kOnlyTransform8x8 && mb.cost_floor < mb.best_cost) {
     mb.residual->code_inter_t4(mb.luma.trial().job, mb.quant4x4);
-    mb_evaluate_candidate(mb, mb_inter_type_flags(mb), chroma, kRatio);
+    mb_evaluate_candidate(mb, mb_inter_type_flags(mb), chroma);
   }
   if (mb.luma.best().job.cbp != 0) {
     take_prediction(mb);

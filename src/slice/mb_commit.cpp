@@ -50,10 +50,12 @@ void pack_luma(const BlkCodeJob<Pixel>& job, uint32_t type, bool cabac, MbInfo& 
     if ((type & kMbTransform8x8) != 0) {
       info.coded_bits[0] |= 0b110011u << (first + 1);  // all four of its 4x4 blocks
       if (cabac) counts[first] = pack<4>(job.ac_levels + 64 * q, out);
+#pragma GCC unroll 4
       for (int i = 0; i < 4 && !cabac; ++i)
         counts[first + decoded_block(i)] = pack<1>(job.ac_levels + 64 * q + 16 * i, out);
       continue;
     }
+#pragma GCC unroll 4
     for (int i = 0; i < 4; ++i) {
       const int block = first + decoded_block(i);
       if ((job.nz_mask & nz_bit(block)) == 0) continue;

@@ -74,14 +74,23 @@ uint32_t mb_estimate_chroma_bits(const SliceMbContext<Pixel>& mb, bool with_mode
 
 // --- Trial coding
 
+// With so many bits, a candidate's cost times ratio / 32 is that of the best candidate or more.
 template <class Pixel>
-uint32_t mb_trial_code_bits(SliceMbContext<Pixel>& mb, uint32_t type) {
+uint32_t bits_of_loser(const SliceMbContext<Pixel>& mb, uint32_t distortion, int ratio) {
+  const uint64_t cost = (uint64_t{mb.best_cost} * 32 + ratio - 1) / ratio, errors = uint64_t{16} * distortion;
+  if (cost > kNoCost) return UINT32_MAX;
+  return cost <= errors ? 0 : static_cast<uint32_t>((cost - errors + mb.lambda_mode - 1) / mb.lambda_mode);
+}
+
+template <class Pixel>
+uint32_t mb_trial_code_bits(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t enough_bits) {
   int16_t levels[kMbCoeffs444];
   MbInfo info;
   write_syntax(mb, CodedCandidate<Pixel>{type, mb.luma.trial(), mb.chroma.trial(), mb.inter.trial()}, info,
                levels);
   mb.rate_trial = mb.rate_start;
-  const uint32_t bits = count_macroblock_bits(mb.syntax, *mb.rate_trial, info, mb.address, levels);
+  const uint32_t bits =
+      count_macroblock_bits(mb.syntax, *mb.rate_trial, info, mb.address, levels, enough_bits);
   return std::max((bits + kRateUnit / 2) / kRateUnit, 1u);
 }
 
@@ -157,8 +166,9 @@ bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const Chrom
   const uint32_t known_cost = cost_of(mb, chroma.bits, distortion);
   if (mb.best_cost <= known_cost + mb.cost_floor) return false;
 
-  const uint32_t bits = chroma.bits + (mb.on.trial_coding ? mb_trial_code_bits(mb, type)
-                                                          : mb_estimate_bits(mb, type, known_cost));
+  const uint32_t bits =
+      chroma.bits + (mb.on.trial_coding ? mb_trial_code_bits(mb, type, bits_of_loser(mb, distortion, ratio))
+                                        : mb_estimate_bits(mb, type, known_cost));
   return mb_keep_if_better(mb, type, bits, distortion, ratio);
 }
 

@@ -89,7 +89,7 @@ class SliceCtx {
   NalUnitHeader nal_;
   BitWriter data_;
   const size_t levels_per_row_;
-  AlignedVector<int16_t> levels_;
+  UnsetVector<int16_t> levels_;
   Owned<Workers<uint8_t>> workers8_;  // only the one for the sample type of the stream is there
   Owned<Workers<uint16_t>> workers16_;
 };

@@ -18,6 +18,7 @@ RandomSlice::RandomSlice(const SliceOptions& options, bool cabac, uint32_t seed)
   mbs_.resize(count);
   parts_.resize(count);
   levels_.resize(count);
+  for (std::vector<int16_t>& levels : levels_) levels.reserve(kMbCoeffs444);
   grid_ = {options.width, options.mbaff, options.first_mb,
            std::vector<uint8_t>(count, options.field_picture)};
   syntax_ = {.mbs = mbs_.data(),

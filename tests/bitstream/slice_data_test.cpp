@@ -125,8 +125,14 @@ TEST_P(SliceData, ReadsBackAndIsCounted) {
       const std::vector<int16_t>& levels = slice.levels(mb);
       const size_t before = writer.bits_written();
       ASSERT_EQ(data.write_macroblock(mb, levels.data()), levels.data() + levels.size());
+      MbRateState ended_early = state;
       const uint32_t bits = count_macroblock_bits(slice.syntax(), state, slice.mbs()[mb], mb, levels.data());
       counted += bits;
+      const uint32_t enough = bits / kRateUnit / 2;
+      const uint32_t some_bits =
+          count_macroblock_bits(slice.syntax(), ended_early, slice.mbs()[mb], mb, levels.data(), enough);
+      EXPECT_GE(some_bits + kRateUnit / 2, enough * kRateUnit);
+      EXPECT_LE(some_bits, bits);
       if (!cabac() && (slice.mbs()[mb].flags & kMbIPcm) == 0) {
         ASSERT_EQ((writer.bits_written() - before) * kRateUnit, bits);
       }
