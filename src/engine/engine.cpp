@@ -1,5 +1,6 @@
 #include "engine/engine.h"
 
+#include <algorithm>
 #include <optional>
 #include <thread>
 
@@ -14,8 +15,17 @@
 namespace h264out {
 namespace {
 
-int worker_count(int32_t threads) {
-  return threads == 0 ? processor_count() : threads == 1 ? 0 : threads;
+// Beside these, the loop's thread codes, too. Where the encoder takes all of many processors, one is left to
+// the host's thread, which prepares frames at the same time: a row that loses its processor holds up all rows
+// below.
+int worker_count(const InternalSettings& settings) {
+  constexpr int kManyProcessors = 6;
+  const int processors = processor_count();
+  const int threads = settings.NumThreads == 0 ? processors : settings.NumThreads;
+  if (threads == 1) return 0;
+  const bool host_needs_one =
+      settings.DetachThreads != 0 && threads == processors && processors >= kManyProcessors;
+  return std::max(threads - 1 - host_needs_one, 1);
 }
 
 // Returns how many pictures are coded at the same time. A few are enough, since each keeps many threads busy.
@@ -45,7 +55,7 @@ struct CVideoEncoderAVC::Run {
         host(host),
         hook(hook),
         level(cpu_level(settings.CpuOpt)),
-        workers(worker_count(settings.NumThreads), memory),
+        workers(worker_count(settings), memory),
         source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
         changes(settings, memory),
         reporter(callback, *params, level),

@@ -310,6 +310,12 @@ void PictureCoder::deliver(int slot) {
   j.picture = nullptr;
 }
 
+// Entropy coding can take longer than the next picture's analysis, which must not wait for this thread.
+bool PictureCoder::help() {
+  return std::ranges::any_of(
+      in_flight_, [this](int slot) { return job(slot).analysis.help() || job(slot).filter.help(); });
+}
+
 void PictureCoder::drained() {
   std::lock_guard lock(mutex_);
   flushes_drained_ = flushes_seen_;

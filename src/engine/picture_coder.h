@@ -72,6 +72,7 @@ class PictureCoder final : public LoopServices {
   void forget_plans() override;
   void deliver(int slot) override;
   void drained() override;
+  bool help() override;
 
  private:
   EncPictureJob& job(int slot) { return *jobs_[static_cast<size_t>(slot)]; }

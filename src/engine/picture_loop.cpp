@@ -13,7 +13,7 @@ void PictureLoop::run() {
     for (int position = 0; position < in_flight_; ++position) moved |= advance(position);
     moved |= judge_head();
     moved |= follow_verdict();
-    if (!moved) bell_.wait_past(seen);
+    if (!moved && !services_.help()) bell_.wait_past(seen);
   }
   for (int position = 0; position < in_flight_; ++position) services_.cancel(index(position));
 }

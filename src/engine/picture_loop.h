@@ -44,12 +44,16 @@ class LoopServices {
   virtual void deliver(int slot) = 0;  // frees the slot
   virtual void drained() = 0;          // the input has ended and every picture is delivered
 
+  // Does a part of the work that the loop waits for. False: there is nothing to help with.
+  virtual bool help() = 0;
+
  protected:
   ~LoopServices() = default;
 };
 
-// Moves pictures through the encoder. It looks at every picture in flight, does what can be done, and sleeps
-// only when nothing could be done. Three conditions say what may happen:
+// Moves pictures through the encoder. It looks at every picture in flight and does what can be done. When
+// nothing could be done, it helps with the work that it waits for, and sleeps if there is none. Three
+// conditions say what may happen:
 //
 //   - a picture may be analysed when it is the oldest in flight or its predecessor is reconstructed;
 //   - the oldest picture's real size is judged when the newest has its QP, and the ring is full or the input

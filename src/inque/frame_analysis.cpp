@@ -20,7 +20,7 @@ constexpr int kLineShift = 1;
 
 // A row looks at the progress of the row above only once for so many macroblocks: measuring one of them takes
 // less time than such a look.
-constexpr int kMbsAtOnce = 16;
+constexpr int kMbsAtOnce = 8;
 
 uint16_t saturate16(int64_t cost) {
   return static_cast<uint16_t>(std::min<int64_t>(cost, UINT16_MAX));

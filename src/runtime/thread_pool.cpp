@@ -24,6 +24,12 @@ class SignalsBlocked {
   sigset_t before_;
 };
 
+// Tasks that are waited for usually end within some 40 us, and waking up takes longer.
+constexpr int kLooksBeforeSleep = 2000;
+
+// The group whose task this thread is running, or null.
+thread_local const ForkJoin* current_group = nullptr;
+
 }  // namespace
 
 // Reports the end of a task, however it ends.
@@ -105,13 +111,20 @@ SharedThreadPool::Task SharedThreadPool::take(std::pmr::deque<Task>::iterator po
 
 void SharedThreadPool::run(Task task) {
   End end(*this, *task.group);
+  const ForkJoin* const group_before = std::exchange(current_group, task.group);
   const std::function<void()> work = std::move(task.work);  // what it holds is gone when the end is reported
   try {
     work();
   } catch (...) {
     end.failure = std::current_exception();
   }
+  current_group = group_before;
 }
+
+ForkJoin::ForkJoin(SharedThreadPool& pool, Bell* bell)
+    : pool_(pool),
+      bell_(bell),
+      outermost_(current_group && &current_group->pool_ == &pool ? current_group->outermost_ : this) {}
 
 ForkJoin::~ForkJoin() {
   wait();
@@ -145,6 +158,17 @@ void ForkJoin::join() {
   if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
 }
 
+bool ForkJoin::help() {
+  std::unique_lock lock(pool_.mutex_);
+  const auto part =
+      std::ranges::find(pool_.queue_, this, [](const auto& task) { return task.group->outermost_; });
+  if (part == pool_.queue_.end()) return false;
+  SharedThreadPool::Task task = pool_.take(part);
+  lock.unlock();
+  pool_.run(std::move(task));
+  return true;
+}
+
 void ForkJoin::wait() {
   std::unique_lock lock(pool_.mutex_);
   for (;;) {
@@ -155,6 +179,9 @@ void ForkJoin::wait() {
     pool_.run(std::move(task));
     lock.lock();
   }
+  lock.unlock();
+  for (int looks = 0; looks < kLooksBeforeSleep && running_ != 0; ++looks) __builtin_ia32_pause();
+  lock.lock();
   ended_.wait(lock, [this] { return running_ == 0; });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <exception>
@@ -67,7 +68,7 @@ class SharedThreadPool {
 class ForkJoin {
  public:
   // `bell` is rung whenever the last task has ended, and outlives the group.
-  explicit ForkJoin(SharedThreadPool& pool, Bell* bell = nullptr) : pool_(pool), bell_(bell) {}
+  explicit ForkJoin(SharedThreadPool& pool, Bell* bell = nullptr);
   ~ForkJoin();
   ForkJoin(const ForkJoin&) = delete;
   ForkJoin& operator=(const ForkJoin&) = delete;
@@ -84,14 +85,19 @@ class ForkJoin {
   // calling thread, whether it is the pool's or not, runs queued tasks of this group and no others.
   void join();
 
+  // Runs one queued task of this group, or of a group that was made inside one of its tasks. False: there is
+  // none. For a thread that is not inside a task itself: such tasks may wait for each other.
+  bool help();
+
  private:
   friend class SharedThreadPool;
   void wait();
 
   SharedThreadPool& pool_;
   Bell* const bell_;
+  const ForkJoin* const outermost_;  // this group, or the first of those whose tasks have led to it
   std::condition_variable ended_;
-  int running_ = 0;  // queued ones included
+  std::atomic<int> running_ = 0;  // queued ones included; changes with the mutex held
   std::exception_ptr failure_;
 };
 

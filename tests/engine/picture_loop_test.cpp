@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <random>
 #include <string>
@@ -101,6 +102,10 @@ class FakeEncoder final : public LoopServices {
   void drained() override {
     EXPECT_EQ(delivered_, pictures_);
     if (!std::exchange(drained_, true)) bell.ring();
+  }
+  bool help() override {
+    return std::ranges::any_of(slots_,
+                               [](Slot& slot) { return slot.analysis->help() || slot.filter->help(); });
   }
 
   Bell bell;

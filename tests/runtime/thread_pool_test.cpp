@@ -111,6 +111,31 @@ TEST_F(ThreadPoolTest, AWaitingThreadRunsTasksOfItsGroupOnly) {
   EXPECT_NE(other_ran_on, std::this_thread::get_id());
 }
 
+// The only worker is inside a task of `own`, and waits for a part of it that only the helper can do.
+TEST_F(ThreadPoolTest, AHelperRunsTasksOfTheGroupAndOfItsTasksOnly) {
+  SharedThreadPool pool(1, &memory_);
+  std::latch started(1), other_queued(1), part_queued(1), part_done(1);
+  std::thread::id other_ran_on;
+  ForkJoin own(pool), other(pool);
+  own.fork([&] {
+    started.count_down();
+    other_queued.wait();
+    ForkJoin parts(pool);
+    parts.fork([&] { part_done.count_down(); });
+    part_queued.count_down();
+    part_done.wait();
+  });
+  started.wait();
+  other.fork([&] { other_ran_on = std::this_thread::get_id(); });
+  other_queued.count_down();
+  part_queued.wait();
+
+  EXPECT_TRUE(own.help());
+  while (!own.ended() || !other.ended()) std::this_thread::yield();
+  EXPECT_NE(other_ran_on, std::this_thread::get_id());
+  EXPECT_FALSE(own.help());
+}
+
 TEST_F(ThreadPoolTest, AWorkerStaysWithTheDataOfItsLastTask) {
   SharedThreadPool pool(1, &memory_);
   const char slices[2] = {};
