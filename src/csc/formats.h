@@ -72,7 +72,7 @@ constexpr uint32_t csc_fourcc(const char (&name)[5]) {
   return code;
 }
 
-std::span<const CscFourcc> csc_fourccs();
+std::span<const CscFourcc> csc_fourccs();  // all of them, for tests
 // Returns null for an unknown code.
 const CscFourcc* csc_find_fourcc(uint32_t code);
 

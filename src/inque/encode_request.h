@@ -34,8 +34,8 @@ struct EncodeRequest {
   void* source_preview = nullptr;  // preview records of the host
   void* recon_preview = nullptr;
 
-  // A coded access unit that takes the place of this frame's picture (external data of type 9). The frame
-  // itself may then have no planes.
+  // A coded access unit that takes the place of this frame's picture (H264OUT_EXTERNAL_ACCESS_UNIT). The
+  // frame itself may then have no planes.
   const uint8_t* given_access_unit = nullptr;
   uint32_t given_size = 0;
 };

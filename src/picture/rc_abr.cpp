@@ -51,7 +51,7 @@ ABR_RC::ABR_RC(std::shared_ptr<const CodingParams> params, StatsStore* stats,
     : CopyableRateControl(std::move(params)),
       stats_(uses_all_records(settings()) ? stats : nullptr),
       plan_(params_, records_for(settings(), stats), memory),
-      pass_(plan_.size() > 0 ? 2 : std::min(settings().Pass, 1)) {}
+      pass_(plan_.size() > 0 ? kSecondPass : std::min(settings().Pass, int32_t{kFirstPass})) {}
 
 // Lets the model begin anew. The bits spent so far still count.
 void ABR_RC::ResetModel() {
@@ -76,8 +76,8 @@ void ABR_RC::InitialQscales() {
 
 void ABR_RC::Observe(const EncPicture& picture) {
   cost_ = picture.source->sums.best_cost;
-  if (pass_ == 2 && coded_ >= plan_.size()) {
-    pass_ = 1;
+  if (pass_ == kSecondPass && coded_ >= plan_.size()) {
+    pass_ = kFirstPass;
     ResetModel();
   }
 }
@@ -87,8 +87,8 @@ int32_t ABR_RC::DecideQp(const EncPicture& picture, bool replay) {
   double qscale = qscale_from_qp(kPictureP, picture.qp);
   if (!replay) {
     skip_flag_ = false;
-    if (pass_ != 2 && first_picture_) InitialQscales();
-    qscale = pass_ == 2 ? DecideQpSecondPass(picture) : DecideQpOnePass(picture);
+    if (pass_ != kSecondPass && first_picture_) InitialQscales();
+    qscale = pass_ == kSecondPass ? DecideQpSecondPass(picture) : DecideQpOnePass(picture);
   }
   type_qscale_[type] = clamp_qscale(type, qscale, settings());
   return qp_from_qscale(type_qscale_[type], settings());
@@ -171,7 +171,8 @@ double ABR_RC::DecideQpOnePass(const EncPicture& picture) {
   if (type != kPictureI && IsDarkAndMoving(*picture.source)) qscale *= kSavedInTheDark;
 
   EndCheck(picture, qscale);
-  if (!skip_flag_ && pass_ == 0 && (IsCbr() || settings().VBVPreview == 0) && hrd_.IsEnabled() && end_flag_)
+  if (!skip_flag_ && pass_ == kOnePass && (IsCbr() || settings().VBVPreview == 0) && hrd_.IsEnabled() &&
+      end_flag_)
     skip_flag_ = WouldOverflow(qscale);
   return qscale;
 }
@@ -365,7 +366,7 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
   coded_ticks_ += picture.duration_ticks;
   total_target_bits_ += picture.duration_ticks * bits_per_tick();
   if (type == kPictureI) last_i_number_ = record_number(picture);
-  if (pass_ != 2) UpdateModel(picture, bits, qp);
+  if (pass_ != kSecondPass) UpdateModel(picture, bits, qp);
   total_bits_ += static_cast<double>(hrd_.GetFillerBits());
 }
 

@@ -79,7 +79,7 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
 
   StatsStore* stats_;
   TwoPassPlan plan_;  // empty: this is the only pass, or the first one
-  int32_t pass_;      // 0: the only one; 2 only as long as the plan reaches
+  int32_t pass_;      // Pass; kSecondPass only as long as the plan reaches
 
   int32_t coded_ = 0;       // pictures
   double total_bits_ = 0;   // of these pictures, filler included

@@ -1,6 +1,7 @@
 // These kernels code residuals: they turn samples into levels, and these back into the samples that a decoder
 // will see.
 
+#include "h264/chroma_format.h"
 #include "pixel/rearrange.h"
 #include "residual/transform.inl"
 
@@ -359,17 +360,17 @@ void code_i16x16(BlkCodeJob<Pixel>& job, const QuantParams& quant) {
 
 template <int kChromaFormat, typename Pixel>
 void code_chroma(ChromaCodeJob<Pixel>& job, const QuantParams quants[2]) {
-  constexpr int kWidth = kChromaFormat == 3 ? 16 : 8;
-  constexpr int kBands = kChromaFormat == 1 ? 1 : kChromaFormat == 2 ? 2 : 4;
+  constexpr int kWidth = kChromaFormat == kChroma444 ? 16 : 8;
+  constexpr int kBands = kChromaFormat == kChroma420 ? 1 : kChromaFormat == kChroma422 ? 2 : 4;
   job.chroma_cbp = 0;
   for (int i = 0; i < 2; ++i) {
     auto& plane = job.plane[i];
     const QuantParams& quant = quants[i];
     const QuantRows& rows = quant.set[quant.chroma_set];
     const auto code_dc = [&](int32_t* dc) {
-      if constexpr (kChromaFormat == 1) {
+      if constexpr (kChromaFormat == kChroma420) {
         return code_dc2x2<Pixel>(dc, plane.dc_levels, quant, rows);
-      } else if constexpr (kChromaFormat == 2) {
+      } else if constexpr (kChromaFormat == kChroma422) {
         return code_dc2x4<Pixel>(dc, plane.dc_levels, quant, quant.set_dc[quant.chroma_set]);
       } else {
         return code_dc4x4<Pixel>(dc, plane.dc_levels, quant, rows);

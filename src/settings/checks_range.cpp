@@ -59,11 +59,11 @@ void check_search_range(EncoderSettings& s, Report& report) {
 }
 
 void check_write_timestamps(EncoderSettings& s, Report& report) {
-  if (s.write_timestamps >= 0 && s.write_timestamps <= 2) return;
+  if (s.write_timestamps >= kNoTimestamps && s.write_timestamps <= kFullTimestamps) return;
   report.tolerated(
       "General restriction E%d(incorrect value %d): write_timestamps should be in a range 0..2. Reset to 0.",
       fields::write_timestamps.number, s.write_timestamps);
-  s.write_timestamps = 0;
+  s.write_timestamps = kNoTimestamps;
 }
 
 // The quantiser divides by the weights. Only a first weight of 0 has a meaning: the default list.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <h264out/encoder_settings.h>
+#include <h264out/video_types.h>
 
 #include <array>
 #include <cstddef>

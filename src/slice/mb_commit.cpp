@@ -74,15 +74,15 @@ void pack_chroma(const ChromaCodeJob<Pixel>& job, int format, MbInfo& info, int1
     const auto& plane = job.plane[c];
     if (!plane.dc_nonzero) continue;
     int16_t sent[16] = {};
-    if (format == 1) std::copy_n(plane.dc_levels, 4, sent);
-    for (int i = 0; i < 8 && format == 2; ++i) sent[i] = plane.dc_levels[kSentOrder422[i]];
+    if (format == kChroma420) std::copy_n(plane.dc_levels, 4, sent);
+    for (int i = 0; i < 8 && format == kChroma422; ++i) sent[i] = plane.dc_levels[kSentOrder422[i]];
     info.coded_bits[c + 1] |= 1;
-    info.total_coeff_dc[c + 1] = pack<1>(format == 3 ? plane.dc_levels : sent, out);
+    info.total_coeff_dc[c + 1] = pack<1>(format == kChroma444 ? plane.dc_levels : sent, out);
   }
   for (int c = 0; c < 2 && job.chroma_cbp >= 32; ++c)
     for (int i = 0; i < blocks; ++i) {
-      const int source = format == 3 ? decoded_block(i) : i;
-      const int block = format == 3 ? source : block_index(i & 1, i >> 1);
+      const int source = format == kChroma444 ? decoded_block(i) : i;
+      const int block = format == kChroma444 ? source : block_index(i & 1, i >> 1);
       if ((job.plane[c].ac_mask >> (blocks - 1 - source) & 1) == 0) continue;
       info.coded_bits[c + 1] |= 2u << block;
       info.total_coeff[c + 1][block] = pack<1, 1>(job.plane[c].ac_levels + 16 * source, out);

@@ -12,6 +12,9 @@
 namespace h264out::test {
 namespace {
 
+// The decoder that judges these streams is FFmpeg's. They leave out what it does wrongly, as seen in
+// version 5.1.
+
 constexpr int kMaxRefFrames = 4;
 
 // A reference frame, as far as lists and marking depend on it.

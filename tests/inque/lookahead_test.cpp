@@ -1,3 +1,5 @@
+#include <h264out/video_types.h>
+
 #include <array>
 #include <bit>
 #include <cmath>
@@ -169,7 +171,7 @@ TEST(LookAhead, MeasuresTheSameEverywhere) {
       settings.WeightedPred = settings.WeightedBiPred = 1;
       settings.MaskingStrength = {30, -40, 50};
       settings.FGOStrength = 50;
-      if (intra_only) settings.VideoType = 33;
+      if (intra_only) settings.VideoType = H264OUT_TYPE_RP2027_INTRA_50;
       std::optional<std::string> expected;
       for (const int level : {1, 5, 6, 7, 8, 0})
         for (const int workers : {0, 3}) {

@@ -126,7 +126,7 @@ TEST(EncQueue, TellsIdrPicturesInARowApart) {
 
 TEST(EncQueue, CameraFormatsCycleThroughThreeIds) {
   std::string ids;
-  pictures([](auto& s) { s.VideoType = 18; }, 7,
+  pictures([](auto& s) { s.VideoType = H264OUT_TYPE_P2_INTRA_50; }, 7,
            [&](const EncPicture& p) {
              ids += std::to_string(p.idr_pic_id);
              return "";

@@ -1,6 +1,7 @@
 #include "picture/rate_control.h"
 
 #include <gtest/gtest.h>
+#include <h264out/video_types.h>
 
 #include <numeric>
 
@@ -229,7 +230,7 @@ TEST(RateControl, QuantiserRatiosFollowTheContentSlowly) {
 
 TEST(RateControl, IntraFormatsFillTheirPictures) {
   InternalSettings settings;
-  settings.VideoType = 19;  // 462,848 bytes at 29.97 frames per second
+  settings.VideoType = H264OUT_TYPE_P2_INTRA_100;  // 462,848 bytes at 29.97 frames per second
   settings.TimeScale = 30000;
   settings.NumUnitsInTick = 1001;
   settings.QuantI = 20;

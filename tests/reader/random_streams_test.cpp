@@ -11,7 +11,7 @@ namespace {
 
 class RandomStreams : public testing::TestWithParam<StreamOptions> {};
 
-// Above 8 bits the decoder's vector code clips some weighted samples wrongly.
+// Above 8 bits, the vector code of FFmpeg's H.264 decoder (seen in 5.1) clips some weighted samples wrongly.
 std::vector<uint8_t> decoded(const std::vector<uint8_t>& stream) {
   return decoded_pictures(stream, "-cpuflags 0");
 }

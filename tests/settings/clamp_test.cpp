@@ -1,6 +1,7 @@
 #include "settings/clamp.h"
 
 #include <gtest/gtest.h>
+#include <h264out/video_types.h>
 
 #include <functional>
 
@@ -70,16 +71,20 @@ TEST(Clamp, BoundsFollowOtherSettings) {
        &InternalSettings::TimeScale, 172},
       {"no time base", [](auto& s) { s.TimeScale = 0, s.NumUnitsInTick = -3; },
        &InternalSettings::NumUnitsInTick, 1},
-      {"unknown pull-down", [](auto& s) { s.PulldownMode = -1; }, &InternalSettings::PulldownMode, 8},
+      {"unknown pull-down", [](auto& s) { s.PulldownMode = -1; }, &InternalSettings::PulldownMode,
+       kPulldownTriple},
       {"pull-down of fields", [](auto& s) { s.PulldownMode = 3, s.InterlaceMode = kFieldCoding; },
-       &InternalSettings::PulldownMode, 0},
-      {"no search, no sub-samples", [](auto& s) { s.SearchRange = 0; }, &InternalSettings::SubPelMode, 0},
+       &InternalSettings::PulldownMode, kNoPulldown},
+      {"no search, no sub-samples", [](auto& s) { s.SearchRange = 0; }, &InternalSettings::SubPelMode,
+       kWholeSamples},
       {"quantisers in disorder", [](auto& s) { s.QuantMin = 40, s.QuantMax = 30; },
        &InternalSettings::QuantMin, 30},
       {"MBAFF above level 4.1", [](auto& s) { s.InterlaceMode = kMbaffCoding, s.Level = 42; },
-       &InternalSettings::InterlaceMode, 0},
-      {"intra format", [](auto& s) { s.VideoType = 18; }, &InternalSettings::RCMode, 4},
-      {"intra format keeps 8x8", [](auto& s) { s.VideoType = 33, s.EnableIntra_8x8 = 0; },
+       &InternalSettings::InterlaceMode, kFrameCoding},
+      {"intra format", [](auto& s) { s.VideoType = H264OUT_TYPE_P2_INTRA_50; }, &InternalSettings::RCMode,
+       kIntraSize},
+      {"intra format keeps 8x8",
+       [](auto& s) { s.VideoType = H264OUT_TYPE_RP2027_INTRA_50, s.EnableIntra_8x8 = 0; },
        &InternalSettings::EnableIntra_8x8, 1},
   };
   for (const Row& row : rows) {

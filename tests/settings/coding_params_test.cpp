@@ -1,6 +1,7 @@
 #include "settings/coding_params.h"
 
 #include <gtest/gtest.h>
+#include <h264out/video_types.h>
 
 #include <cmath>
 #include <functional>
@@ -184,7 +185,7 @@ TEST(CodingParams, ScalingListsAreCompleteAsDecodersHaveThem) {
 
   const Params in_pps = derive([&](auto& s) {
     lists(s);
-    s.VideoType = 80;
+    s.VideoType = H264OUT_TYPE_LONG_G_12;
   });
   ASSERT_EQ(in_pps->pic_params.size(), 4u);
   EXPECT_EQ(in_pps->pic_params[3].pic_parameter_set_id, 3);

@@ -1,4 +1,5 @@
-// Runs the independent decoder.
+// Runs the independent decoder, which is FFmpeg's. Tests leave out what it does wrongly; these faults were
+// seen in version 5.1.
 #pragma once
 
 #include <gtest/gtest.h>

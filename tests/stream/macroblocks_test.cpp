@@ -167,7 +167,7 @@ const Case kKinds[] = {
      "patch 96x96 1",
      "--qp 24 --set enable_intra_big=0 --set enable_intra_8x8=0",
      {{"4x4", kSliceI, is_intra_nxn<4>, 1}}},
-    // At this QP, decoders differ in what they make of the DC levels of a whole macroblock.
+    // At this QP, FFmpeg's H.264 decoder (seen in 5.1) drops bits of the DC levels of a whole macroblock.
     {"NoIntra16x16WithAnOddLargeScale",
      "fields 176x144 1",
      "--qp 25 --set enable_intra_8x8=0 --set enable_intra_4x4=0" + first_intra_weight(47),

@@ -12,7 +12,7 @@
 namespace h264out::test {
 namespace {
 
-// Above 8 bits the decoder's vector code clips some weighted samples wrongly.
+// Above 8 bits, the vector code of FFmpeg's H.264 decoder (seen in 5.1) clips some weighted samples wrongly.
 const std::string kDecoderOptions = "-cpuflags 0 -flags unaligned";
 
 std::vector<uint8_t> bytes_of(const std::string& text) {

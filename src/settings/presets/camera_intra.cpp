@@ -157,15 +157,15 @@ constexpr Prescribed kValues[] = {{fields::use_deblocking_filter, 0},
                                   {fields::enable_intra_4x4, 0},
                                   {fields::enable_intra_big, 0},
                                   {fields::enable_intra_pcm, 1},
-                                  {fields::colour_primaries, 1},
-                                  {fields::transfer_characteristics, 1},
-                                  {fields::matrix_coefficients, 1},
+                                  {fields::colour_primaries, kColourBt709},
+                                  {fields::transfer_characteristics, kColourBt709},
+                                  {fields::matrix_coefficients, kColourBt709},
                                   {fields::quant_pI, 10},
-                                  {fields::video_format, 0},
+                                  {fields::video_format, kComponentVideo},
                                   {fields::write_seq_end_code, 0},
                                   {fields::write_single_sei, 1},
                                   {fields::write_seq_par_set, 1},
-                                  {fields::write_pic_par_set, 1},
+                                  {fields::write_pic_par_set, kPpsWithIntra},
                                   {fields::hrd_preview, 0},
                                   {fields::buffering, 0},
                                   {fields::encoding_buffering, 0}};
@@ -324,7 +324,7 @@ void check_xavc(PresetRun& run) {
   check_common_intra(run);
   require(run, fields::slice_arg, video_type_intra_slices(run.preset.video_type));
   require(run, kRequiredTools);
-  require(run, fields::entropy_coding_mode, 0);
+  require(run, fields::entropy_coding_mode, kEntropyCavlc);
   check_xavc_level(run);
 }
 

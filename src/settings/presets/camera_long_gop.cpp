@@ -72,13 +72,22 @@ std::span<const RateStep> rate_steps(int32_t video_type) {
   }
 }
 
-constexpr Prescribed kXavcValues[] = {
-    {fields::log2_max_frame_num, 5},  {fields::log2_max_poc, 6},       {fields::me_weighted_p_mode, 0},
-    {fields::write_single_sei, 1},    {fields::vcsd_mode, 0},          {fields::idr_frequency, 2},
-    {fields::write_seq_par_set, 1},   {fields::write_pic_par_set, 1},  {fields::write_seq_end_code, 0},
-    {fields::max_l0_active, 1},       {fields::max_l1_active, 1},      {fields::hrd_preview, 0},
-    {fields::buffering, 0},           {fields::encoding_buffering, 0}, {fields::use_deblocking_filter, 0},
-    {fields::constrained_ref_list, 1}};
+constexpr Prescribed kXavcValues[] = {{fields::log2_max_frame_num, 5},
+                                      {fields::log2_max_poc, 6},
+                                      {fields::me_weighted_p_mode, 0},
+                                      {fields::write_single_sei, 1},
+                                      {fields::vcsd_mode, 0},
+                                      {fields::idr_frequency, 2},
+                                      {fields::write_seq_par_set, 1},
+                                      {fields::write_pic_par_set, kPpsWithIntra},
+                                      {fields::write_seq_end_code, 0},
+                                      {fields::max_l0_active, 1},
+                                      {fields::max_l1_active, 1},
+                                      {fields::hrd_preview, 0},
+                                      {fields::buffering, 0},
+                                      {fields::encoding_buffering, 0},
+                                      {fields::use_deblocking_filter, 0},
+                                      {fields::constrained_ref_list, 1}};
 constexpr Prescribed kXavc422Required[] = {{fields::profile_id, kHigh422},
                                            {fields::chroma_format, H264OUT_CHROMA_422},
                                            {fields::bit_depth_luma, 10},
@@ -203,17 +212,26 @@ constexpr Format kLongGFormats[] = {
     {1280, 720, kProgressive, {5000, 5994}, {1, 1}, 40},
 };
 
-constexpr Prescribed kLongGValues[] = {
-    {fields::me_weighted_p_mode, 0},  {fields::write_seq_end_code, 0},
-    {fields::write_pic_par_set, 1},   {fields::leading_b_frames, 1},
-    {fields::hrd_preview, 0},         {fields::buffering, 0},
-    {fields::encoding_buffering, 0},  {fields::adaptive_b_frames, 0},
-    {fields::colour_primaries, 1},    {fields::transfer_characteristics, 1},
-    {fields::matrix_coefficients, 1}, {fields::video_format, 0},
-    {fields::idr_frequency, 0},       {fields::log2_max_frame_num, 16},
-    {fields::b_slice_reference, 1},   {fields::bit_rate_scale, 4},
-    {fields::cpb_size_scale, 6},      {fields::enable_inter_big, 0},
-    {fields::enable_intra_pcm, 1},    {fields::enable_inter_pcm, 1}};
+constexpr Prescribed kLongGValues[] = {{fields::me_weighted_p_mode, 0},
+                                       {fields::write_seq_end_code, 0},
+                                       {fields::write_pic_par_set, kPpsWithIntra},
+                                       {fields::leading_b_frames, 1},
+                                       {fields::hrd_preview, 0},
+                                       {fields::buffering, 0},
+                                       {fields::encoding_buffering, 0},
+                                       {fields::adaptive_b_frames, 0},
+                                       {fields::colour_primaries, kColourBt709},
+                                       {fields::transfer_characteristics, kColourBt709},
+                                       {fields::matrix_coefficients, kColourBt709},
+                                       {fields::video_format, kComponentVideo},
+                                       {fields::idr_frequency, 0},
+                                       {fields::log2_max_frame_num, 16},
+                                       {fields::b_slice_reference, 1},
+                                       {fields::bit_rate_scale, 4},
+                                       {fields::cpb_size_scale, 6},
+                                       {fields::enable_inter_big, 0},
+                                       {fields::enable_intra_pcm, 1},
+                                       {fields::enable_inter_pcm, 1}};
 constexpr Prescribed kLongG422Required[] = {{fields::profile_id, kHigh422},
                                             {fields::bit_depth_luma, 10},
                                             {fields::bit_depth_chroma, 10},
@@ -223,12 +241,13 @@ constexpr Prescribed kLongG420Required[] = {{fields::profile_id, kHigh},
                                             {fields::bit_depth_chroma, 8},
                                             {fields::chroma_format, H264OUT_CHROMA_420},
                                             {fields::slice_arg, 1}};
-constexpr Prescribed kLongGRequired[] = {{fields::fixed_frame_rate, 1},  {fields::extended_sar, 0},
-                                         {fields::sar_width, 1},         {fields::sar_height, 1},
-                                         {fields::write_seq_par_set, 1}, {fields::entropy_coding_mode, 1},
-                                         {fields::enable_intra_big, 0},  {fields::write_settings_info, 0},
-                                         {fields::max_l1_active, 1},     {fields::constrained_ref_list, 1},
-                                         {fields::vcsd_mode, 0}};
+constexpr Prescribed kLongGRequired[] = {
+    {fields::fixed_frame_rate, 1},  {fields::extended_sar, 0},
+    {fields::sar_width, 1},         {fields::sar_height, 1},
+    {fields::write_seq_par_set, 1}, {fields::entropy_coding_mode, kEntropyCabac},
+    {fields::enable_intra_big, 0},  {fields::write_settings_info, 0},
+    {fields::max_l1_active, 1},     {fields::constrained_ref_list, 1},
+    {fields::vcsd_mode, 0}};
 
 std::span<const Prescribed> long_g_format_required(const PresetRun& run) {
   if (run.preset.profile == kHigh422) return kLongG422Required;

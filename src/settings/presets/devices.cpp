@@ -89,7 +89,7 @@ void check_ipod(PresetRun& run) {
                "reordering_delay should be equal 1", ". Adjusted to 1.");
   require_rule(run, s.num_reference_frames <= 2, fields::num_reference_frames, 2,
                "num_reference_frames should not be more than 2", ". Adjusted to 2.");
-  require(run, fields::entropy_coding_mode, 0);
+  require(run, fields::entropy_coding_mode, kEntropyCavlc);
   if (run.preset.video_type == H264OUT_TYPE_IPOD_640X480) {
     check_ipod_640x480(run);
     return;
@@ -103,10 +103,15 @@ constexpr PresetFamily kIpod = {check_ipod_picture, nullptr, set_usual_bit_rates
 
 // PSP
 
-constexpr Prescribed kPspValues[] = {
-    {fields::hrd_maintain, 1},     {fields::reordering_delay, 3},    {fields::min_idr_interval, 2},
-    {fields::sar_width, 1},        {fields::sar_height, 1},          {fields::constrained_ref_list, 1},
-    {fields::write_single_sei, 1}, {fields::write_au_delimiters, 1}, {fields::entropy_coding_mode, 1}};
+constexpr Prescribed kPspValues[] = {{fields::hrd_maintain, 1},
+                                     {fields::reordering_delay, 3},
+                                     {fields::min_idr_interval, 2},
+                                     {fields::sar_width, 1},
+                                     {fields::sar_height, 1},
+                                     {fields::constrained_ref_list, 1},
+                                     {fields::write_single_sei, 1},
+                                     {fields::write_au_delimiters, 1},
+                                     {fields::entropy_coding_mode, kEntropyCabac}};
 
 Verdict check_psp_picture(PresetRun& run, PictureFormat& picture) {
   if (!complete_rate(run, picture, run.preset.usual.rate)) return Verdict::kInvalid;
@@ -165,10 +170,14 @@ constexpr Format kZyraFormats[] = {
     {1280, 720, H264OUT_PROGRESSIVE, {5000, 5994, 6000}},
 };
 
-constexpr Prescribed kZyraValues[] = {
-    {fields::reordering_delay, 3},    {fields::min_idr_interval, 2},     {fields::sar_width, 1},
-    {fields::sar_height, 1},          {fields::constrained_ref_list, 1}, {fields::write_single_sei, 1},
-    {fields::write_au_delimiters, 1}, {fields::entropy_coding_mode, 1}};
+constexpr Prescribed kZyraValues[] = {{fields::reordering_delay, 3},
+                                      {fields::min_idr_interval, 2},
+                                      {fields::sar_width, 1},
+                                      {fields::sar_height, 1},
+                                      {fields::constrained_ref_list, 1},
+                                      {fields::write_single_sei, 1},
+                                      {fields::write_au_delimiters, 1},
+                                      {fields::entropy_coding_mode, kEntropyCabac}};
 constexpr Prescribed kZyraRequired[] = {{fields::chroma_format, H264OUT_CHROMA_420},
                                         {fields::hrd_maintain, 1}};
 

@@ -80,7 +80,7 @@ constexpr Prescribed kDvd[] = {{fields::poc_flag, 1}};
 constexpr Prescribed kHdDvd[] = {{fields::hrd_maintain, 1},
                                  {fields::idr_interval, 18},
                                  {fields::reordering_delay, 3},
-                                 {fields::write_pic_par_set, 2},
+                                 {fields::write_pic_par_set, kPpsWithAll},
                                  {fields::poc_flag, 1}};
 constexpr Prescribed kHdDvdAndBluRay[] = {{fields::hrd_maintain, 1},     {fields::idr_interval, 18},
                                           {fields::reordering_delay, 3}, {fields::constrained_ref_list, 1},
@@ -93,13 +93,14 @@ constexpr Prescribed kIntraHigh10[] = {{fields::hrd_maintain, 1},       {fields:
                                        {fields::bit_depth_chroma, 10},  {fields::adaptive_b_frames, 0},
                                        {fields::me_weighted_p_mode, 0}, {fields::hrd_preview, 0},
                                        {fields::buffering, 0},          {fields::encoding_buffering, 0}};
-constexpr Prescribed kDvb[] = {{fields::hrd_maintain, 1},        {fields::idr_interval, 33},
-                               {fields::min_idr_interval, 5},    {fields::reordering_delay, 2},
-                               {fields::pic_ar_x, -1},           {fields::b_slice_reference, 0},
-                               {fields::write_au_delimiters, 1}, {fields::entropy_coding_mode, 1}};
+constexpr Prescribed kDvb[] = {
+    {fields::hrd_maintain, 1},        {fields::idr_interval, 33},
+    {fields::min_idr_interval, 5},    {fields::reordering_delay, 2},
+    {fields::pic_ar_x, -1},           {fields::b_slice_reference, 0},
+    {fields::write_au_delimiters, 1}, {fields::entropy_coding_mode, kEntropyCabac}};
 constexpr Prescribed kIptv[] = {{fields::write_au_delimiters, 1},
                                 {fields::write_seq_par_set, 1},
-                                {fields::write_pic_par_set, 2},
+                                {fields::write_pic_par_set, kPpsWithAll},
                                 {fields::write_seq_end_code, 1},
                                 {fields::fixed_frame_rate, 1},
                                 {fields::hrd_maintain, 1},

@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "settings/internal_settings.h"
 #include "settings/preset.h"
 
 // The video types of each family.

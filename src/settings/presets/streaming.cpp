@@ -15,9 +15,9 @@ bool up_to_high(int32_t profile) {
 
 // DASH
 
-constexpr Prescribed kDashRequired[] = {{fields::isolated_gops, 1},     {fields::vcsd_mode, 0},
-                                        {fields::extended_sar, 0},      {fields::hrd_maintain, 1},
-                                        {fields::write_seq_par_set, 1}, {fields::write_pic_par_set, 1}};
+constexpr Prescribed kDashRequired[] = {
+    {fields::isolated_gops, 1}, {fields::vcsd_mode, 0},         {fields::extended_sar, 0},
+    {fields::hrd_maintain, 1},  {fields::write_seq_par_set, 1}, {fields::write_pic_par_set, kPpsWithIntra}};
 constexpr Prescribed kDashValues[] = {{fields::reordering_delay, 3},     {fields::idr_frequency, 1},
                                       {fields::write_au_delimiters, 1},  {fields::fixed_frame_rate, 1},
                                       {fields::write_pic_timing_sei, 1}, {fields::write_seq_end_code, 1},
@@ -70,12 +70,19 @@ constexpr PresetFamily kDash = {check_dash_picture, set_dash_defaults, set_usual
 
 // Smooth Streaming and Silverlight
 
-constexpr Prescribed kSmoothValues[] = {
-    {fields::hrd_maintain, 0},       {fields::write_au_delimiters, 0}, {fields::hrd_preview, 0},
-    {fields::buffering, 0},          {fields::encoding_buffering, 0},  {fields::idr_interval, 33},
-    {fields::min_idr_interval, 5},   {fields::reordering_delay, 4},    {fields::b_slice_reference, 1},
-    {fields::b_slice_pyramid, 1},    {fields::sar_width, 1},           {fields::sar_height, 1},
-    {fields::entropy_coding_mode, 1}};
+constexpr Prescribed kSmoothValues[] = {{fields::hrd_maintain, 0},
+                                        {fields::write_au_delimiters, 0},
+                                        {fields::hrd_preview, 0},
+                                        {fields::buffering, 0},
+                                        {fields::encoding_buffering, 0},
+                                        {fields::idr_interval, 33},
+                                        {fields::min_idr_interval, 5},
+                                        {fields::reordering_delay, 4},
+                                        {fields::b_slice_reference, 1},
+                                        {fields::b_slice_pyramid, 1},
+                                        {fields::sar_width, 1},
+                                        {fields::sar_height, 1},
+                                        {fields::entropy_coding_mode, kEntropyCabac}};
 
 Verdict check_smooth_picture(PresetRun& run, PictureFormat& picture) {
   if (!complete_rate(run, picture, run.preset.usual.rate)) return Verdict::kInvalid;
@@ -119,10 +126,14 @@ constexpr PresetFamily kHls = {check_hls_picture, set_hls_defaults, set_hls_bit_
 
 // KTS
 
-constexpr Prescribed kKtsValues[] = {{fields::hrd_maintain, 1},      {fields::isolated_gops, 1},
-                                     {fields::leading_b_frames, 0},  {fields::write_seq_par_set, 1},
-                                     {fields::write_pic_par_set, 1}, {fields::grain_opt_strength, 50},
-                                     {fields::vcsd_mode, 0},         {fields::write_au_delimiters, 0}};
+constexpr Prescribed kKtsValues[] = {{fields::hrd_maintain, 1},
+                                     {fields::isolated_gops, 1},
+                                     {fields::leading_b_frames, 0},
+                                     {fields::write_seq_par_set, 1},
+                                     {fields::write_pic_par_set, kPpsWithIntra},
+                                     {fields::grain_opt_strength, 50},
+                                     {fields::vcsd_mode, 0},
+                                     {fields::write_au_delimiters, 0}};
 constexpr Prescribed kKtsPyramid[] = {{fields::reordering_delay, 4},
                                       {fields::adaptive_b_frames, 1},
                                       {fields::b_slice_reference, 1},
@@ -134,7 +145,7 @@ constexpr Prescribed kKtsThorough[] = {{fields::enable_fast_intra_decisions, 0},
                                        {fields::fast_multi_ref_me, 1},
                                        {fields::fast_sub_block_me, 1},
                                        {fields::fast_rd_optimization, 0},
-                                       {fields::use_hadamard_transform, 0},
+                                       {fields::use_hadamard_transform, kToolOff},
                                        {fields::buffering, 3}};
 
 Verdict check_kts_picture(PresetRun& run, PictureFormat& picture) {
