@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "bitstream/nal.h"
+#include "h264/chroma_format.h"
 #include "settings/video_types.h"
 
 namespace h264out {
@@ -94,7 +95,7 @@ TimeCode camera_time_code(const EncPicture& picture) {
 void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture) {
   const CodingParams& params = *picture.params;
   const bool p2 = video_type_has(params.settings.VideoType, kTypeP2Intra);
-  const bool small = !p2 && params.seq.chroma_format_idc == 1;
+  const bool small = !p2 && params.seq.chroma_format_idc == kChroma420;
   const FixedUnit time_code = p2 ? FixedUnit{506, kTimeCodeSize} : FixedUnit{512, kLongTimeCodeSize};
   const FixedUnit vanc = small                  ? FixedUnit{512, 503}
                          : is_720_lines(params) ? FixedUnit{4608, 2900}

@@ -7,13 +7,13 @@
 #include "bitstream/nal.h"
 #include "h264/chroma_format.h"
 #include "h264/scans.h"
+#include "settings/aspect_ratio.h"
 
 namespace h264out {
 namespace {
 
-constexpr int kExtendedSar = 255;  // of aspect_ratio_idc
-constexpr int kLists4x4 = 6;       // scaling lists for 4x4 blocks, which come first
-constexpr int kLists = 8;          // all of them; the last two are for 8x8 blocks
+constexpr int kLists4x4 = 6;  // scaling lists for 4x4 blocks, which come first
+constexpr int kLists = 8;     // all of them; the last two are for 8x8 blocks
 
 void put_flag(BitWriter& out, bool flag) {
   bits_put(out, flag, 1);

@@ -4,6 +4,8 @@
 #include <cstdlib>
 
 #include "h264/chroma_format.h"
+#include "settings/frame_timing.h"
+#include "settings/internal_settings.h"
 
 namespace h264out {
 namespace {
@@ -110,7 +112,7 @@ void put_reference_syntax(BitWriter& out, const SliceHeaderFields& fields, const
   for (int list = 0; override_counts && list < fields.lists(); ++list)
     bits_put_ue(out, fields.num_ref_idx_active[list] - 1);
   for (int list = 0; list < fields.lists(); ++list) put_list_modification(out, fields, list);
-  if (fields.slice_type == kSliceP ? pic.weighted_pred_flag : pic.weighted_bipred_idc == 1)
+  if (fields.slice_type == kSliceP ? pic.weighted_pred_flag : pic.weighted_bipred_idc == kExplicitWeights)
     put_weight_table(out, fields, seq);
 }
 
@@ -124,9 +126,9 @@ void put_marking(BitWriter& out, const SliceHeaderFields& fields, bool idr) {
   if (!fields.adaptive_ref_pic_marking_mode_flag) return;
   for (const RefMarking& marking : fields.marking) {
     bits_put_ue(out, marking.operation);
-    if (marking.operation == 0) break;
-    if (marking.operation != 5) bits_put_ue(out, marking.value);
-    if (marking.operation == 3) bits_put_ue(out, marking.long_term_frame_idx);
+    if (marking.operation == kEndOfMarking) break;
+    if (marking.operation != kDropAll) bits_put_ue(out, marking.value);
+    if (marking.operation == kShortToLongTerm) bits_put_ue(out, marking.long_term_frame_idx);
   }
 }
 
@@ -134,7 +136,7 @@ void put_marking(BitWriter& out, const SliceHeaderFields& fields, bool idr) {
 
 // A bottom field that is shown first must not have the higher order count (Table D-1).
 int32_t bottom_field_poc_delta(const EncPicture& frame) {
-  const bool bottom_first = frame.pic_struct == 4 || frame.pic_struct == 6;
+  const bool bottom_first = frame.pic_struct == kShowBottomTop || frame.pic_struct == kShowBottomTopBottom;
   return frame.pps->bottom_field_pic_order_in_frame_present_flag && !bottom_first ? 1 : 0;
 }
 
@@ -205,7 +207,7 @@ void nal_write_slice_header(BitWriter& out, const SliceHeaderFields& fields, con
   bits_put_se(out, fields.slice_qp_delta);
   if (pic.deblocking_filter_control_present_flag) {
     bits_put_ue(out, fields.disable_deblocking_filter_idc);
-    if (fields.disable_deblocking_filter_idc != 1) {
+    if (fields.disable_deblocking_filter_idc != kFilterOff) {
       bits_put_se(out, fields.slice_alpha_c0_offset_div2);
       bits_put_se(out, fields.slice_beta_offset_div2);
     }

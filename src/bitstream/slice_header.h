@@ -5,6 +5,7 @@
 
 #include "bitstream/bit_writer.h"
 #include "bitstream/nal.h"
+#include "h264/reference_syntax.h"
 #include "records/picture.h"
 #include "settings/coding_params.h"
 
@@ -17,7 +18,6 @@ constexpr SliceType slice_type(PictureType type) {
 }
 
 // An entry of ref_pic_list_modification().
-inline constexpr uint8_t kEndOfModifications = 3;
 struct RefModification {
   uint8_t modification_of_pic_nums_idc = kEndOfModifications;
   uint32_t abs_diff_pic_num_minus1 = 0;

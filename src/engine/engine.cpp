@@ -15,9 +15,9 @@
 namespace h264out {
 namespace {
 
-// Beside these, the loop's thread codes, too. Where the encoder takes all of many processors, one is left to
-// the host's thread, which prepares frames at the same time: a row that loses its processor holds up all rows
-// below.
+// Returns how many threads the pool has. The loop's thread codes rows beside them. If the encoder may use all
+// of many processors, one is left to the host's thread, which prepares frames at the same time: a row that
+// loses its processor holds up all rows below it.
 int worker_count(const InternalSettings& settings) {
   constexpr int kManyProcessors = 6;
   const int processors = processor_count();

@@ -37,7 +37,7 @@ struct EncPictureJob {
 
   // The size of the picture: what each controller carries from check to check, and what the host is told.
   SizeChecks planning_checks, committed_checks;
-  int32_t qp = 0;            // of the current pass; above 51: none fits
+  int32_t qp = 0;            // of the current pass; above kMaxQp: none fits
   double size_ratio = 1;     // real size of its picture type against the estimate
   int64_t raw_estimate = 0;  // of the slices, before the ratio
   PictureSizes sizes;

@@ -12,9 +12,9 @@ struct RowAbandoned {};
 
 // A sleeping row holds up all rows below it, which then fall asleep in turn. So a row that must wait looks at
 // the row above again and again, for some 100 us, before it sleeps. After that time the row above has
-// probably lost its processor, and looking takes time from others. The row then sleeps until the row above has
-// finished a few macroblocks more than it needs, so that it does not fall asleep again at once. If the row
-// above sleeps itself, the row gives up sooner.
+// probably lost its processor, and looking takes time from others. The row then sleeps until the row above
+// has finished a few macroblocks more than it needs, so that it does not fall asleep again at once. If the
+// row above sleeps itself, the row gives up sooner.
 constexpr int kLooksBeforeSleep = 6000;
 constexpr int kLooksAtSleeper = 200;
 
