@@ -133,7 +133,8 @@ struct MbSearchHint {
 // Blocks follow one another as the syntax has them (6.4.3). Readers know a block's end from its number of
 // levels. A macroblock takes at most 512 levels, or 768 in 4:4:4. Writers and readers move 16 levels at once,
 // so there must be room for that many more behind them.
-inline constexpr int kMbCoeffs = 512 + 16;
-inline constexpr int kMbCoeffs444 = 768 + 16;
+inline constexpr int kLevelsAtOnce = 16;
+inline constexpr int kMbCoeffs = 512 + kLevelsAtOnce;
+inline constexpr int kMbCoeffs444 = 768 + kLevelsAtOnce;
 
 }  // namespace h264out

@@ -64,7 +64,7 @@ class src_frame_c final : public SourceFrame {
   bool in_use = false;
 
  private:
-  AlignedVector<uint8_t> samples_;
+  UnsetVector<uint8_t> samples_;
 };
 
 }  // namespace h264out

@@ -176,6 +176,8 @@ int16_t* write_syntax(const SliceMbContext<Pixel>& mb, const CodedCandidate<Pixe
   if (pcm) return pack_samples(mb, info, levels);
   pack_luma(c.luma.job, c.type, mb.quant4x4.cabac, info, levels);
   if (mb.chroma_format != kChroma400) pack_chroma(c.chroma.job, mb.chroma_format, info, levels);
+  // CAVLC looks at these with the last levels. They change nothing, but memory checkers want them set.
+  std::memset(levels, 0, kLevelsAtOnce * sizeof(*levels));
   return levels;
 }
 
