@@ -49,6 +49,7 @@ class Session {
   }
 
   void start(uint32_t options, void* const* records) {
+    take_error("");  // drops what the check of the settings has said of values that it lets pass
     check(h264OutVideoInit(encoder_.get(), &stream_, options, records), "the encoder cannot be started");
     // With damaged statistics the encoder makes a first pass of the second, and only prints an error.
     const std::string error = take_error("");

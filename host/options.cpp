@@ -158,9 +158,13 @@ bool is_same_file(const std::string& name, const std::string& other) {
   namespace fs = std::filesystem;
   if (name == "-" || other == "-") return name == other;
   std::error_code error;
-  const fs::path path = fs::weakly_canonical(name, error);
+  // Without an absolute path, the names of files that don't exist yet keep their spelling.
+  const auto path_of = [&error](const std::string& file) {
+    return fs::weakly_canonical(fs::absolute(file, error), error);
+  };
+  const fs::path path = path_of(name);
   const bool is_device = fs::exists(path, error) && !fs::is_regular_file(path, error);
-  return !is_device && path == fs::weakly_canonical(other, error);
+  return !is_device && path == path_of(other);
 }
 
 // An output replaces what has its name: an input must not be lost that way, nor another output.

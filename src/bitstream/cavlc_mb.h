@@ -123,7 +123,7 @@ class CavlcMb {
 
  private:
   // A BitString that has so many bits is put into the sink. With fewer, it has room for one more small level,
-  // which takes up to 21 bits, or for total_zeros and all runs, which take up to 30 bits together.
+  // which takes up to 19 bits, or for total_zeros and all runs, which take up to 30 bits together.
   static constexpr int kEnoughBits = 32;
 
   void put_mvd(MotionVector difference) {

@@ -103,6 +103,8 @@ done <<'END'
 422 2 8
 422p10 4 10
 END
+# The check of the settings prints an error for this value, but lets it pass.
+"$h264enc" "${raw[@]}" --set write_timestamps=3 five.yuv file.264 2>said
 for _ in {1..8}; do cat five.yuv; done >forty.yuv
 "$h264enc" "${raw[@]}" --bitrate 1k forty.yuv file.264 2>said
 grep -q warning said
@@ -147,6 +149,7 @@ done <<'END'
 1920x1080|25:1|--type 19 --pass 1|nothing to plan
 64x64|25:1|--qp 20 --bitrate 1M|exclude
 64x64|25:1|--recon header.y4m|input
+64x64|25:1|--recon ./new.264|one output
 64x64|25:1|--size 64x64 --fourcc GRAY --rate 25|y4m
 END
 
