@@ -71,14 +71,18 @@ bool has_time_code(const Unit& unit) {
          std::equal(std::begin(kName), std::end(kName), message.begin() + 4 + sizeof(kCameraUuid));
 }
 
-// Returns the idr_pic_id for a given picture whose place in the stream wants `wanted`, since consecutive IDR
-// pictures need different ones (7.4.3). The id must keep its length in the slice header. Where ue(v) would
-// need another length, the result has the same parity as `wanted`, which the pictures next to it don't have.
-// Only 0 can't be replaced, since no other id has a single bit.
-uint32_t idr_pic_id_of_same_length(uint32_t given, uint32_t wanted) {
+// Returns the idr_pic_id for a given picture, since consecutive IDR pictures need different ones (7.4.3). The
+// id must keep its length in the slice header. If that of the picture's place in the stream has another
+// length, the result is odd at every other IDR picture. Only 0 can't be replaced, since no other id has a
+// single bit.
+uint32_t idr_pic_id_of_same_length(uint32_t given, const EncPicture& picture) {
+  const uint32_t wanted = picture.idr_pic_id;
   if (given == 0) return 0;
   if (std::bit_width(given + 1) == std::bit_width(wanted + 1)) return wanted;
-  return (((given + 1) & ~1u) | ((wanted + 1) & 1)) - 1;
+  // Where the ids run 3, 4, 5, 3, every picture is an IDR picture.
+  const bool cyclic = video_type_has(picture.params->settings.VideoType, kTypeCyclicIdrPicId);
+  const uint32_t number = cyclic ? picture.coding_number / 2 : wanted;
+  return (((given + 1) & ~1u) | ((number + 1) & 1)) - 1;
 }
 
 void set_idr_pic_id(std::span<uint8_t> slice, const EncPicture& picture) {
@@ -95,7 +99,7 @@ void set_idr_pic_id(std::span<uint8_t> slice, const EncPicture& picture) {
   const auto header = slice.first(std::min(reader.position() / 8 + 3, slice.size()));
   // Emulation prevention would move the fields, and a new number must not need any.
   if (reader.ended() || nal_count_emulation_bytes(header) > 0) return;
-  bits_overwrite(slice, position, idr_pic_id_of_same_length(given, picture.idr_pic_id) + 1, length);
+  bits_overwrite(slice, position, idr_pic_id_of_same_length(given, picture) + 1, length);
   if (nal_count_emulation_bytes(header) > 0) bits_overwrite(slice, position, given + 1, length);
 }
 

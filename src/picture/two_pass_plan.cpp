@@ -55,7 +55,8 @@ TwoPassPlan& TwoPassPlan::operator=(const TwoPassPlan& other) {
 // most of the rate, and leave it unspent.
 double TwoPassPlan::PredictBits(const AbrPlanRecord& picture, double qscale) const {
   const RcStatsRecord& record = picture.record;
-  const double raw = raw_mb_bits(*params_) * params_->mb_map.area / (record.flags & kPicFrame ? 1.0 : 2.0);
+  const double mbs = params_->mb_map.area / (record.flags & kPicFrame ? 1.0 : 2.0);
+  const double raw = raw_mb_bits(*params_) * mbs;
   const double least = kScaleOfType[record.type];
   const double finer = picture.first_qscale / std::max(qscale, 0.1);
   if (record.type == kPictureI) {

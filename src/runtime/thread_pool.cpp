@@ -145,7 +145,10 @@ void ForkJoin::fork(std::function<void()> work, const void* key) {
   ++running_;
   SharedThreadPool::Sleeper* const sleeper = pool_.want_sleeper();
   lock.unlock();
-  if (sleeper != nullptr) sleeper->woken.notify_one();  // it lives as long as the pool
+  if (sleeper != nullptr)
+    sleeper->woken.notify_one();  // it lives as long as the pool
+  else if (outermost_ != this && outermost_->bell_ != nullptr)
+    outermost_->bell_->ring();  // whoever waits for the outermost group can help()
 }
 
 bool ForkJoin::ended() const {
