@@ -76,6 +76,13 @@ enum {
   H264OUT_RANGE_KEEP_FULL = 4
 };
 
+/* fast_rd_optimization: where mode decision has the rates from, with rd_optimization 1 */
+enum {
+  H264OUT_RATES_BY_TRIAL = 0, /* from coding on trial */
+  H264OUT_RATES_ESTIMATED = 1,
+  H264OUT_RATES_BY_TRIAL_IN_REFERENCES = 2 /* estimated in pictures that no other refers to */
+};
+
 /* vui_presentation: without H264OUT_VUI_CUSTOM the encoder chooses what it writes. */
 enum {
   H264OUT_VUI_CUSTOM = 0x001, /* the other bits say what is written */
@@ -105,7 +112,7 @@ typedef struct EncoderSettings {
 
   int32_t num_reference_frames; /* 0 to 16, as far as the level allows */
   int32_t search_range;         /* of the motion search in samples, 0 to 511 */
-  int32_t rd_optimization;      /* 0: as with fast_rd_optimization 1 */
+  int32_t rd_optimization;      /* 0: as with H264OUT_RATES_ESTIMATED */
   int32_t max_l0_active;        /* most references of list 0 that a picture uses, 0: no limit */
   int32_t max_l1_active;        /* the same for list 1 */
 
@@ -286,12 +293,10 @@ typedef struct EncoderSettings {
   int32_t enable_inter_pcm; /* not read */
   uint8_t reserved_17[368];
 
-  /* With rd_optimization, rates are found 0: by coding on trial, 2: so in pictures that others refer to,
-     1: by estimates. */
-  int32_t fast_rd_optimization;
-  int32_t quant_mode;         /* 2: coefficients are rounded by what they cost in bits, 0 and 1: evenly */
-  int32_t grain_mode;         /* not read */
-  int32_t grain_opt_strength; /* 0 to 100: keep film grain where it would be smoothed; 8-bit video only */
+  int32_t fast_rd_optimization; /* H264OUT_RATES_... */
+  int32_t quant_mode;           /* 2: coefficients are rounded by what they cost in bits, 0 and 1: evenly */
+  int32_t grain_mode;           /* not read */
+  int32_t grain_opt_strength;   /* 0 to 100: keep film grain where it would be smoothed; 8-bit video only */
   uint8_t reserved_18[360];
 
   /* Coarser quantisers for macroblocks that are brighter, richer in contrast or richer in texture than

@@ -221,10 +221,10 @@ void take_rate_control(InternalSettings& own, const EncoderSettings& host) {
 void take_tools(InternalSettings& own, const EncoderSettings& host) {
   own.SubBlockMode = host.inter_search_shape == 1 ? kPartitions8x8 : kNoPartitions;
   own.DeblockMode = host.use_deblocking_filter == 0 ? kFilterOff : kFilterAllEdges;
-  own.RDOMode = host.rd_optimization == 0        ? kRdoOff
-                : host.fast_rd_optimization == 0 ? kTrialRates
-                : host.fast_rd_optimization == 2 ? kTrialRatesInReferences
-                                                 : kModelledRates;
+  own.RDOMode = host.rd_optimization == 0                                           ? kRdoOff
+                : host.fast_rd_optimization == H264OUT_RATES_BY_TRIAL               ? kTrialRates
+                : host.fast_rd_optimization == H264OUT_RATES_BY_TRIAL_IN_REFERENCES ? kTrialRatesInReferences
+                                                                                    : kModelledRates;
   own.UseScalingMatrix = host.use_scaling_matrix == 1 ? 1 : 0;
   std::ranges::copy(host.scaling_list_present, own.ScalingListPresent.begin());
   for (size_t i = 0; i < 6; ++i) std::copy_n(lists_4x4(host)[i], 16, own.ScalingList4x4[i].begin());
@@ -278,9 +278,9 @@ void report_tools(EncoderSettings& host, const InternalSettings& own) {
   host.inter_search_shape = own.SubBlockMode > kNoPartitions ? 1 : 0;
   host.use_deblocking_filter = own.DeblockMode == kFilterAllEdges ? 1 : 0;
   host.rd_optimization = own.RDOMode != kRdoOff ? 1 : 0;
-  host.fast_rd_optimization = own.RDOMode == kRdoOff || own.RDOMode == kTrialRates ? 0
-                              : own.RDOMode == kTrialRatesInReferences             ? 2
-                                                                                   : 1;
+  host.fast_rd_optimization = own.RDOMode == kRdoOff || own.RDOMode == kTrialRates ? H264OUT_RATES_BY_TRIAL
+                              : own.RDOMode == kTrialRatesInReferences ? H264OUT_RATES_BY_TRIAL_IN_REFERENCES
+                                                                       : H264OUT_RATES_ESTIMATED;
   host.use_scaling_matrix = own.UseScalingMatrix;
   std::ranges::copy(own.ScalingListPresent, host.scaling_list_present);
   for (size_t i = 0; i < 6; ++i) std::ranges::copy(own.ScalingList4x4[i], lists_4x4(host)[i]);

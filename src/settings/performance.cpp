@@ -52,7 +52,7 @@ void apply_performance_level(EncoderSettings& s, int32_t level) {
   s.enable_fast_inter_decisions = tools.fast_inter();
   s.enable_fast_intra_decisions = tools.fast_intra();
   s.use_hadamard_transform = tools.hadamard();
-  s.fast_rd_optimization = !tools.trial_coding();
+  s.fast_rd_optimization = tools.trial_coding() ? H264OUT_RATES_BY_TRIAL : H264OUT_RATES_ESTIMATED;
   s.entropy_coding_mode =
       tools.cabac() && s.profile_id != H264OUT_PROFILE_BASELINE && s.profile_id != kExtendedProfileIndex;
   s.live_mode = tools.live();

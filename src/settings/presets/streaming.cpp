@@ -144,7 +144,7 @@ constexpr Prescribed kKtsThorough[] = {{fields::enable_fast_intra_decisions, 0},
                                        {fields::enable_fast_inter_decisions, 0},
                                        {fields::fast_multi_ref_me, 1},
                                        {fields::fast_sub_block_me, 1},
-                                       {fields::fast_rd_optimization, 0},
+                                       {fields::fast_rd_optimization, H264OUT_RATES_BY_TRIAL},
                                        {fields::use_hadamard_transform, kToolOff},
                                        {fields::buffering, 3}};
 
