@@ -1,5 +1,6 @@
 // h264enc: encodes a video file. An example of a program that uses the encoder.
 #include <h264out/h264out.h>
+#include <unistd.h>
 
 #include <array>
 #include <csignal>
@@ -24,10 +25,16 @@ namespace {
 
 volatile std::sig_atomic_t interrupted = 0;
 
+// A signal may come just before a read that waits for ever. So another one follows every second.
+void interrupt_again(int) {
+  alarm(1);
+}
+
 // The first signal ends the encoding in good order, the second the program.
 void interrupt(int signal) {
   interrupted = 1;
   std::signal(signal, SIG_DFL);
+  alarm(1);
 }
 
 void catch_signals() {
@@ -35,6 +42,8 @@ void catch_signals() {
   action.sa_handler = interrupt;
   sigaction(SIGINT, &action, nullptr);
   sigaction(SIGTERM, &action, nullptr);
+  action.sa_handler = interrupt_again;
+  sigaction(SIGALRM, &action, nullptr);
 }
 
 // An encoder and everything that it delivers to.

@@ -3,6 +3,8 @@
 #include <h264out/h264out.h>
 
 #include <algorithm>
+#include <cmath>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <initializer_list>
@@ -21,6 +23,8 @@ struct Wish {
   std::string values;
 };
 
+constexpr char kInterlacedInput[] = "interlaced input";
+
 std::vector<Wish> wishes(const Options& options, const VideoFormat& format, const EncoderSettings& settings) {
   std::vector<Wish> all;
   const auto add = [&](const std::string& words, const std::string& field) {
@@ -31,8 +35,7 @@ std::vector<Wish> wishes(const Options& options, const VideoFormat& format, cons
   if (options.structure && *options.structure >= 0)
     all.push_back({"--structure", "interlace_mode", std::to_string(*options.structure)});
   else if (format.is_interlaced() && !sets_structure)
-    all.push_back(
-        {"interlaced input", "interlace_mode", std::to_string(std::max(settings.interlace_mode, 1))});
+    all.push_back({kInterlacedInput, "interlace_mode", std::to_string(std::max(settings.interlace_mode, 1))});
   if (format.field_order == FieldOrder::kBottomFirst) add("field order of the input", "field_order");
   if (options.bitrate) all.push_back({"--bitrate", "bit_rate", std::to_string(*options.bitrate)});
   if (options.qp) all.push_back({"--qp", "quant_pP", std::to_string(*options.qp)});
@@ -65,21 +68,26 @@ bool has_fixed_tools(const EncoderSettings& settings) {
   return std::memcmp(&fastest, &best, sizeof best) == 0;
 }
 
-// Returns why the encoder does not look at a field, though it keeps the value. Empty if it does look at it.
-std::string reason_to_ignore(const std::string& field, const EncoderSettings& checked,
-                             const std::string& type) {
+// Returns why a wish is not fulfilled, though the encoder keeps the value. Empty if it is.
+std::string reason_to_ignore(const Wish& wish, const EncoderSettings& checked, const std::string& type) {
+  const std::string& field = wish.field;
   const int32_t mode = checked.bit_rate_mode;
   // Only the intra formats of cameras have this mode; for others it means constant quantisers.
   const bool has_own_rate = mode == H264OUT_RATE_INTRA && has_fixed_tools(checked);
   const bool has_quantisers = !has_own_rate && mode != H264OUT_RATE_CBR && mode != H264OUT_RATE_VBR;
   if (is_one_of(field, {"cpb_flag", "smooth_factor", "grain_mode", "slice_mode", "enable_intra_pcm",
                         "enable_inter_pcm"}))
-    return "the encoder has no use for it";
+    return "has no effect: the encoder has no use for it";
   const bool is_quantiser = is_one_of(field, {"quant_pI", "quant_pP", "quant_pB"});
-  if (has_own_rate && (field == "bit_rate" || is_quantiser)) return type + " has a bit rate of its own";
-  if (has_quantisers && field == "bit_rate") return "the quantisers are given, whatever bits they take";
+  if (has_own_rate && (wish.words == "--qp" || field == "quant_pI"))
+    return "only limits the first picture: " + type + " has a bit rate of its own";
+  if (has_own_rate && (field == "bit_rate" || is_quantiser))
+    return "has no effect: " + type + " has a bit rate of its own";
+  if (has_quantisers && field == "bit_rate")
+    return "has no effect: the quantisers are given, whatever bits they take";
   if (!has_quantisers && is_quantiser)
-    return "with bit_rate_mode=" + std::to_string(mode) + " the quantisers follow from the bit rate";
+    return "has no effect: with bit_rate_mode=" + std::to_string(mode) +
+           " the quantisers follow from the bit rate";
   return "";
 }
 
@@ -89,11 +97,13 @@ void tell_changes(const std::vector<Wish>& wishes, EncoderSettings checked, cons
                              checked.convert_pixel_range == H264OUT_RANGE_KEEP_FULL;
   for (const Wish& wish : wishes) {
     const std::string values = values_of(checked, wish.field);
-    const std::string reason = reason_to_ignore(wish.field, checked, type);
+    const std::string reason = reason_to_ignore(wish, checked, type);
     if (!reason.empty())
-      say("h264enc: " + wish.words + " has no effect: " + reason);
+      say("h264enc: " + wish.words + " " + reason);
     else if (is_followed(wish, values))
       continue;
+    else if (wish.words == kInterlacedInput)
+      say("h264enc: the input is interlaced, but " + type + " is progressive");
     else if (wish.field == "video_full_range")
       say("h264enc: " + wish.words + ": this follows from convert_pixel_range, which has the value " +
           values_of(checked, "convert_pixel_range"));
@@ -114,6 +124,44 @@ void tell_what_a_stream_keeps(const std::vector<std::string>& assignments) {
                            "stream_type", "write_seq_end_code", "timestamp_offset", "cpu_opt"}))
       say("h264enc: --set " + assignment + " has no effect: the stream keeps what it has");
   }
+}
+
+// Says when the video would play at another speed. With pull-down, frames have no constant duration.
+void tell_frame_rate(const EncoderSettings& settings, const EncoderSettings& checked) {
+  const double rate = static_cast<double>(checked.time_scale) / checked.num_units_in_tick;
+  if (checked.video_pulldown_flag != 0 || std::abs(rate - settings.frame_rate) <= 0.01) return;
+  char line[120];
+  std::snprintf(line, sizeof line, "h264enc: the video has %.2f frames/s, but the stream says %.2f",
+                settings.frame_rate, rate);
+  say(line);
+}
+
+// Says when interlaced pictures do not keep their lines as they are.
+void tell_lines(const VideoFormat& format, const EncoderSettings& checked, const std::string& type) {
+  if (checked.interlace_mode == H264OUT_PROGRESSIVE) return;
+  // Each field has whole lines of chroma, and cropping removes them in both (7.4.2.1.1).
+  if (checked.chroma_format == H264OUT_CHROMA_420 && checked.height % 4 != 0)
+    say("h264enc: the stream has " + std::to_string(checked.height + 2) +
+        " lines: their number is a multiple of 4 if it is interlaced");
+  if (checked.bit_rate_mode == H264OUT_RATE_INTRA && format.field_order == FieldOrder::kBottomFirst)
+    say("h264enc: the stream of " + type + " does not tell that the bottom field comes first");
+}
+
+// Without a buffer model, the check of the settings allows any rate, but the stream keeps to that of its
+// level.
+void tell_rate_limit(const Options& options, const EncoderSettings& checked, const std::string& type) {
+  if (!options.bitrate || checked.hrd_maintain != 0) return;
+  const auto fits_level = [&checked](int32_t bit_rate) {
+    EncoderSettings settings = checked;
+    settings.hrd_maintain = 1;
+    settings.bit_rate = settings.max_bit_rate = bit_rate;
+    settings.vbv_buffer_units = H264OUT_BUFFER_BITS;
+    settings.bit_rate_buffer_size = bit_rate / 2;  // small, but more than four frames
+    return is_accepted(settings);
+  };
+  constexpr int32_t kLowRate = 64000;  // every level allows it
+  if (!fits_level(checked.bit_rate) && fits_level(kLowRate))
+    say("h264enc: --bitrate is above what the H.264 level of " + type + " allows: the stream gets less");
 }
 
 void tell_aspect_ratio(const VideoFormat& format, const EncoderSettings& settings) {
@@ -167,6 +215,11 @@ void say_what_changes(const Options& options, const VideoFormat& format, const E
   const bool is_progressive = checked.interlace_mode == H264OUT_PROGRESSIVE;
   if (format.field_order == FieldOrder::kMixed && is_progressive && !options.structure)
     say("h264enc: some frames of the input are interlaced, the stream is not; --structure 2 allows for both");
+  tell_frame_rate(settings, checked);
+  tell_lines(format, checked, type);
+  tell_rate_limit(options, checked, type);
   tell_aspect_ratio(format, checked);
+  if (format.full_range && checked.video_type == H264OUT_TYPE_AVC_INTRA_HD)
+    say("h264enc: the input has full range, but " + type + " says limited range: convert the input first");
   tell_lost_precision(format, checked);
 }

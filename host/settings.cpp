@@ -36,7 +36,10 @@ EncoderSettings check(const EncoderSettings& settings, bool has_default_level) {
   checked.level_id = H264OUT_LEVEL_AUTO;
   if (h264OutVideoChkSettings(get_rc, &checked, 0, nullptr) == H264OUT_ERROR) throw Failure(error);
   if (settings.interlace_mode != H264OUT_PROGRESSIVE && checked.interlace_mode == H264OUT_PROGRESSIVE)
-    throw Failure("these settings need a level that has no interlaced video. " + error);
+    throw Failure(
+        "these settings need a level that has no interlaced video; --structure 0 codes whole "
+        "frames. " +
+        error);
   return checked;
 }
 
@@ -65,6 +68,7 @@ EncoderSettings make_settings(const Options& options, const VideoFormat& format)
   }
   const int32_t default_level = settings.level_id;
   for (const std::string& field : options.fields) set_field(settings, field);
+  check_frame_rate(settings.frame_rate);
 
   const EncoderSettings checked = check(settings, settings.level_id == default_level);
   if (options.pass != 0) check_passes(checked, defaults.name);

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr double kMostFramesPerSecond = 172;  // ITU-T H.264, A.3.1
-
 Defaults defaults_of(int32_t type, const VideoFormat& format, int32_t structure) {
   Defaults defaults;
   EncoderSettings& settings = defaults.settings;
@@ -67,6 +65,11 @@ bool is_full_range(const VideoFormat& format) {
 // of the file.
 void set_range(EncoderSettings& settings, const VideoFormat& format) {
   int32_t& conversion = settings.convert_pixel_range;
+  // This format takes samples as they are, and says that they have limited range.
+  if (settings.video_type == H264OUT_TYPE_AVC_INTRA_HD) {
+    conversion = H264OUT_RANGE_KEEP_FULL;
+    return;
+  }
   const bool full = conversion == H264OUT_RANGE_LIMITED_TO_FULL || conversion == H264OUT_RANGE_KEEP_FULL ||
                     (format.full_range && is_generic(settings.video_type));
   if (is_full_range(format))
@@ -94,6 +97,9 @@ void set_aspect_ratio(EncoderSettings& settings, const VideoFormat& format) {
   };
   // Else the encoder takes the standard's ratio for one that is very near.
   if (is_generic(settings.video_type)) exact.extended_sar = std::ranges::none_of(kStandard, is_format);
+  // Some types write no aspect ratio unless they have to.
+  if (format.sample_width != format.sample_height && (settings.vui_presentation & H264OUT_VUI_CUSTOM) != 0)
+    exact.vui_presentation |= H264OUT_VUI_ASPECT_RATIO;
   if (is_accepted(exact)) {
     settings = exact;
     return;
@@ -116,7 +122,7 @@ void set_aspect_ratio(EncoderSettings& settings, const VideoFormat& format) {
 
 // Interlaced files are coded as field pairs, or as MBAFF frames where the type has no field pairs.
 Defaults choose_defaults(const Options& options, const VideoFormat& format) {
-  if (format.frame_rate() > kMostFramesPerSecond) throw Failure("H.264 has at most 172 frames in a second");
+  check_frame_rate(format.frame_rate());
   std::vector<int32_t> structures = {H264OUT_PROGRESSIVE};
   if (format.is_interlaced()) structures = {H264OUT_INTERLACED, H264OUT_MBAFF, H264OUT_PROGRESSIVE};
   if (options.structure) structures = {*options.structure};
@@ -127,6 +133,11 @@ Defaults choose_defaults(const Options& options, const VideoFormat& format) {
   }
   if (!defaults.fit) refuse_format(options, format, defaults);
   return defaults;
+}
+
+void check_frame_rate(double frames_per_second) {
+  constexpr double kMost = 172;  // ITU-T H.264, A.3.1
+  if (frames_per_second > kMost) throw Failure("H.264 has at most 172 frames in a second");
 }
 
 void follow_file(EncoderSettings& settings, const VideoFormat& format) {

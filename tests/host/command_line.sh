@@ -35,24 +35,24 @@ grep -q warning said
 "$h264enc" --list-types >types
 grep -q 'Baseline' types
 
-# A y4m file of three frames, black above white: size, rate, and what else its header says.
+# A y4m file of three frames, dark above bright: size, rate, and what else its header says.
 y4m() {
-  local width=${1%x*} height=${1#*x} black=16 white=235
-  [[ "$*" == *FULL* ]] && black=0 white=255
+  local width=${1%x*} height=${1#*x} dark=43 bright=208
+  [[ "$*" == *FULL* ]] && dark=32 bright=223
   echo "YUV4MPEG2 W$width H$height F$2 ${*:3}"
-  perl -e '($pixels, $black, $white) = @ARGV;
-           print "FRAME\n", chr($black) x ($pixels / 2), chr($white) x ($pixels / 2), chr(128) x ($pixels / 2) for 1..3' \
-    $((width * height)) "$black" "$white"
+  perl -e '($pixels, $dark, $bright) = @ARGV;
+           print "FRAME\n", chr($dark) x ($pixels / 2), chr($bright) x ($pixels / 2), chr(128) x ($pixels / 2) for 1..3' \
+    $((width * height)) "$dark" "$bright"
 }
 
-# The stream keeps what the header says, and black and white are what they were.
+# The stream keeps what the header says, and dark and bright samples are what they were.
 while IFS='|' read -r size header options expected; do
   y4m "$size" 25:1 "$header" >file.y4m
   "$h264enc" $options file.y4m file.264 2>said
   stream=$(ffprobe -v error -show_entries stream=sample_aspect_ratio,color_range,field_order -of csv=p=0 file.264)
   ffmpeg -nostdin -v error -y -i file.264 -frames:v 1 -vf scale=out_range=full -pix_fmt gray -f rawvideo file.gray
-  range=$(perl -e 'undef $/; $_ = <>; print ord() < 3 ? "black" : "grey", ord(substr $_, -1) > 252 ? "white" : "grey"' file.gray)
-  if [ "$stream $range" != "$expected blackwhite" ] || [ "$(wc -l <said)" != 1 ]; then
+  range=$(perl -e 'undef $/; $_ = <>; print abs(ord() - 32) <= 2 ? "dark" : ord(), abs(ord(substr $_, -1) - 223) <= 2 ? "bright" : ord(substr $_, -1)' file.gray)
+  if [ "$stream $range" != "$expected darkbright" ] || [ "$(wc -l <said)" != 1 ]; then
     echo "$header $options: $stream $range" | cat - said >&2
     exit 1
   fi
@@ -65,6 +65,7 @@ done <<'END'
 720x576|It A12:11 XCOLORRANGE=FULL|--type 9|12:11,tv,tt
 1920x1080|XCOLORRANGE=LIMITED|--type 19|1:1,pc,progressive
 1920x1080|XCOLORRANGE=FULL|--type 19|1:1,pc,progressive
+1920x1080|XCOLORRANGE=LIMITED|--type 106|1:1,tv,progressive
 END
 perl -e 'print chr(0) x (64 * 32 * 3), chr(255) x (64 * 32 * 3)' >file.rgb
 for range in 0:16,235 4:0,255; do
@@ -89,6 +90,9 @@ done <<'END'
 1920x1080||--type 19 --qp 20|--qp
 64x64||--set video_full_range=1|convert_pixel_range
 64x64|Im||--structure 2
+720x486|It||488 lines
+320x240||--type 16|14.99
+320x240||--type 35 --bitrate 3M|level
 1920x1080||--type 19 --performance 3|--performance
 64x64||--bitrate 1M --set bit_rate_mode=3|--bitrate
 64x64||--qp 20 --set bit_rate_mode=0|--qp
@@ -143,6 +147,7 @@ while IFS='|' read -r size rate options expected; do
 done <<'END'
 351x287|25:1||even
 352x288|240:1||172
+64x64|25:1|--set frame_rate=240|172
 720x480|30000:1001|--type 9|--structure 1
 1920x1080|25:1|--type 9 --structure 1 --bitrate 100M|Level 4.1
 1920x1080|25:1|--structure 1 --bitrate 80M|interlaced
