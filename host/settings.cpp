@@ -70,6 +70,12 @@ EncoderSettings make_settings(const Options& options, const VideoFormat& format)
   for (const std::string& field : options.fields) set_field(settings, field);
   check_frame_rate(settings.frame_rate);
 
+  if (options.qp && settings.bit_rate_mode == H264OUT_RATE_CONSTANT_QUANT && !is_accepted(settings)) {
+    EncoderSettings with_bit_rate = settings;
+    with_bit_rate.bit_rate_mode = defaults.settings.bit_rate_mode;
+    if (is_accepted(with_bit_rate))
+      throw Failure(std::string("--qp: ") + defaults.name + " needs a bit rate: use --bitrate");
+  }
   const EncoderSettings checked = check(settings, settings.level_id == default_level);
   if (options.pass != 0) check_passes(checked, defaults.name);
   say_what_changes(options, format, settings, checked, defaults.name);

@@ -14,12 +14,25 @@
 
 namespace {
 
+// Returns the size and the rate that the type has by itself, as a sentence.
+std::string describe_own_format(int32_t type) {
+  EncoderSettings own;
+  if (h264OutVideoDefaultSettings(type, 0, 0, 0, -1, get_rc, &own, nullptr) == H264OUT_ERROR) return "";
+  char text[100];
+  std::snprintf(text, sizeof text, " It would take %dx%d at %.2f frames/s.", own.width, own.height,
+                own.frame_rate);
+  return text;
+}
+
 Defaults defaults_of(int32_t type, const VideoFormat& format, int32_t structure) {
   Defaults defaults;
   EncoderSettings& settings = defaults.settings;
   const int32_t result = h264OutVideoDefaultSettings(type, format.width, format.height, format.frame_rate(),
                                                      structure, get_rc, &settings, &defaults.name);
-  if (result == H264OUT_ERROR) throw Failure(take_error("there are no settings for this video"));
+  if (result == H264OUT_ERROR) {
+    const std::string error = take_error("there are no settings for this video");
+    throw Failure(error + describe_own_format(type));
+  }
   // The library returns the settings of type 0 for an unknown type, and those of another size or rate where
   // the type does not have this one.
   const bool known = type <= kLastType ? settings.video_type == type : settings.video_type != 0;

@@ -153,6 +153,8 @@ done <<'END'
 1920x1080|25:1|--structure 1 --bitrate 80M|interlaced
 1920x1080|25:1|--type 19 --pass 1|nothing to plan
 64x64|25:1|--qp 20 --bitrate 1M|exclude
+1920x1080|25:1|--type 84 --qp 20|needs a bit rate
+1280x720|25:1|--type 75|would take [1-9]
 64x64|25:1|--recon header.y4m|input
 64x64|25:1|--recon ./new.264|one output
 64x64|25:1|--size 64x64 --fourcc GRAY --rate 25|y4m
