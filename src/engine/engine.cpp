@@ -18,14 +18,16 @@ namespace {
 // Returns how many threads the pool has. The loop's thread codes rows beside them. If the encoder may use all
 // of many processors, one is left to the host's thread, which prepares frames at the same time: a row that
 // loses its processor holds up all rows below it.
-int worker_count(const InternalSettings& settings) {
+bool host_helps(const InternalSettings& settings) {
   constexpr int kManyProcessors = 6;
   const int processors = processor_count();
-  const int threads = settings.NumThreads == 0 ? processors : settings.NumThreads;
-  if (threads == 1) return 0;
-  const bool host_needs_one =
-      settings.DetachThreads != 0 && threads == processors && processors >= kManyProcessors;
-  return std::max(threads - 1 - host_needs_one, 1);
+  return settings.DetachThreads != 0 && processors >= kManyProcessors &&
+         (settings.NumThreads == 0 || settings.NumThreads == processors);
+}
+
+int worker_count(const InternalSettings& settings) {
+  const int threads = settings.NumThreads == 0 ? processor_count() : settings.NumThreads;
+  return threads == 1 ? 0 : std::max(threads - 1 - host_helps(settings), 1);
 }
 
 // Returns how many pictures are coded at the same time. A few are enough, since each keeps many threads busy.
@@ -55,7 +57,7 @@ struct CVideoEncoderAVC::Run {
         host(host),
         hook(hook),
         level(cpu_level(settings.CpuOpt)),
-        workers(worker_count(settings), memory),
+        workers(worker_count(settings), memory, host_helps(settings)),
         source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
         changes(settings, memory),
         reporter(callback, *params, level),

@@ -112,16 +112,24 @@ int32_t PictureCoder::next_refresh_row(const EncPicture& picture) {
 }
 
 void PictureCoder::wait_until_drained() {
-  std::unique_lock lock(mutex_);
-  const uint64_t flush = ++flushes_;
+  uint64_t flush;
+  {
+    const std::lock_guard lock(mutex_);
+    flush = ++flushes_;
+  }
   setup_.bell.ring();
-  drained_changed_.wait(lock, [&] { return flushes_drained_ >= flush || loop_ended_; });
+  setup_.pool.work_until([&] {
+    const std::lock_guard lock(mutex_);
+    return flushes_drained_ >= flush || loop_ended_;
+  });
 }
 
 void PictureCoder::loop_has_ended() {
-  std::lock_guard lock(mutex_);
-  loop_ended_ = true;
-  drained_changed_.notify_all();
+  {
+    const std::lock_guard lock(mutex_);
+    loop_ended_ = true;
+  }
+  setup_.pool.look_again();
 }
 
 bool PictureCoder::input_ended() {
@@ -317,9 +325,11 @@ bool PictureCoder::help() {
 }
 
 void PictureCoder::drained() {
-  std::lock_guard lock(mutex_);
-  flushes_drained_ = flushes_seen_;
-  drained_changed_.notify_all();
+  {
+    const std::lock_guard lock(mutex_);
+    flushes_drained_ = flushes_seen_;
+  }
+  setup_.pool.look_again();
 }
 
 }  // namespace h264out

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -98,7 +97,6 @@ class PictureCoder final : public LoopServices {
   std::atomic<bool> stopping_ = false;
 
   std::mutex mutex_;
-  std::condition_variable drained_changed_;
   uint64_t flushes_ = 0;       // that the host has asked for
   uint64_t flushes_seen_ = 0;  // when the loop last looked for the end of the input
   uint64_t flushes_drained_ = 0;

@@ -47,6 +47,7 @@ CpuLevel kernel_level(const CodingParams& params) {
 src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, Bell& bell,
                          const HostCallbacks& host, std::pmr::memory_resource* memory)
     : params_(session.coding),
+      pool_(pool),
       bell_(bell),
       host_(host),
       memory_(memory),
@@ -94,16 +95,17 @@ void src_queue_c::Update(const InternalSettings& settings) {
 // Only the host's thread takes slots, so a slot that is free here stays free until the frame is accepted.
 src_frame_c* src_queue_c::take_slot() {
   const auto is_free = [](const Owned<src_frame_c>& slot) { return !slot->in_use && slot->pins == 0; };
-  std::unique_lock lock(mutex_);
   auto slot = slots_.end();
-  changed_.wait(lock, [&] {
+  bool aborted = false;
+  pool_.work_until([&] {
+    const std::lock_guard lock(mutex_);
+    aborted = aborted_;
     slot = std::ranges::find_if(slots_, is_free);
     const bool one_is_left = slot != slots_.end() || slots_.size() < slot_count_;
-    return aborted_ || (one_is_left && !(flushed_ && !ready_.empty()));
+    return aborted || (one_is_left && !(flushed_ && !ready_.empty()));
   });
-  if (aborted_) return nullptr;
+  if (aborted) return nullptr;
   if (slot != slots_.end()) return slot->get();
-  lock.unlock();
   slots_.push_back(make_owned<src_frame_c>(memory_, *params_, memory_, &plane_memory_));
   slots_.back()->following.reserve(look_ahead_);
   return slots_.back().get();
@@ -151,9 +153,15 @@ void src_queue_c::accept(src_frame_c& frame) {
     arrange(*current);
   }
 
-  std::unique_lock lock(mutex_);
-  publish();
-  if (synchronous_) changed_.wait(lock, [this] { return aborted_ || (ready_.empty() && taken_ == 0); });
+  {
+    const std::lock_guard lock(mutex_);
+    publish();
+  }
+  if (!synchronous_) return;
+  pool_.work_until([this] {
+    const std::lock_guard lock(mutex_);
+    return aborted_ || (ready_.empty() && taken_ == 0);
+  });
 }
 
 // Decides a frame's type and puts it into coding order.
@@ -207,7 +215,7 @@ void src_queue_c::SkipTicks(uint32_t ticks) {
 }
 
 SourceFrame* src_queue_c::GetFrame() {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (aborted_ || ready_.empty() || (!flushed_ && ready_.size() <= look_ahead_)) return nullptr;
   src_frame_c* const frame = ready_.front();
   ready_.erase(ready_.begin());
@@ -216,7 +224,9 @@ SourceFrame* src_queue_c::GetFrame() {
   for (size_t i = 0; i < std::min(look_ahead_, ready_.size()); ++i)
     frame->following.push_back(ready_[i]->info());
   frame->more_follow = frame->following.size() == look_ahead_;
-  if (ready_.empty()) changed_.notify_one();
+  const bool all_taken = ready_.empty();
+  lock.unlock();
+  if (all_taken) pool_.look_again();
   return frame;
 }
 
@@ -226,17 +236,21 @@ bool src_queue_c::Ended() const {
 }
 
 void src_queue_c::ReleaseFrame(SourceFrame* frame) {
-  const std::lock_guard lock(mutex_);
-  static_cast<src_frame_c*>(frame)->in_use = false;
-  --taken_;
-  changed_.notify_one();
+  {
+    const std::lock_guard lock(mutex_);
+    static_cast<src_frame_c*>(frame)->in_use = false;
+    --taken_;
+  }
+  pool_.look_again();
 }
 
 void src_queue_c::Abort() {
-  const std::lock_guard lock(mutex_);
-  aborted_ = true;
-  changed_.notify_one();
-  bell_.ring();
+  {
+    const std::lock_guard lock(mutex_);
+    aborted_ = true;
+    bell_.ring();
+  }
+  pool_.look_again();
 }
 
 }  // namespace h264out

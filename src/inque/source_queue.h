@@ -1,6 +1,5 @@
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <memory_resource>
@@ -89,6 +88,7 @@ class src_queue_c {
   void publish();  // makes the decided frames ready; called with the mutex held
 
   const std::shared_ptr<const CodingParams> params_;
+  SharedThreadPool& pool_;
   Bell& bell_;
   const HostCallbacks& host_;
   std::pmr::memory_resource* const memory_;
@@ -111,8 +111,7 @@ class src_queue_c {
   uint32_t next_tick_;
   int32_t full_range_, last_full_range_;  // of the next frame, and of the one before
 
-  mutable std::mutex mutex_;  // guards what follows, and src_frame_c::in_use
-  std::condition_variable changed_;
+  mutable std::mutex mutex_;              // guards what follows, and src_frame_c::in_use
   std::pmr::vector<src_frame_c*> ready_;  // in coding order
   int32_t taken_ = 0;                     // by the consumer, not yet released
   bool flushed_ = false;

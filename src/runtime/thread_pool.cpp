@@ -52,12 +52,17 @@ class SharedThreadPool::End {
   ForkJoin& group_;
 };
 
-SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memory)
+SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memory, bool visitor_helps)
     : SharedThreadPool(memory) {
+  visitor_helps_ = visitor_helps;
   const SignalsBlocked blocked;
-  sleepers_.reserve(workers);
+  sleepers_.reserve(workers + 1);
   threads_.reserve(workers);
-  for (int i = 0; i < workers; ++i) threads_.emplace_back([this] { work(); });
+  for (int i = 0; i < workers; ++i)
+    threads_.emplace_back([this] {
+      std::fesetenv(FE_DFL_ENV);  // like the signal mask, the mode is inherited
+      work([this] { return stopping_ && queue_.empty(); }, false);
+    });
 }
 
 SharedThreadPool::~SharedThreadPool() {
@@ -69,17 +74,34 @@ SharedThreadPool::~SharedThreadPool() {
   for (std::thread& thread : threads_) thread.join();
 }
 
-void SharedThreadPool::work() {
-  std::fesetenv(FE_DFL_ENV);  // like the signal mask, the mode is inherited
+void SharedThreadPool::work_until(const std::function<bool()>& done) {
+  work(done, true);
+  const std::lock_guard lock(mutex_);
+  // A task may have been meant for this thread.
+  if (queue_.empty()) return;
+  if (Sleeper* const sleeper = want_sleeper()) sleeper->woken.notify_one();
+}
+
+void SharedThreadPool::look_again() {
+  const std::lock_guard lock(mutex_);
+  if (visitor_ == nullptr) return;
+  std::erase(sleepers_, visitor_);
+  visitor_->wanted = true;
+  visitor_->woken.notify_one();
+}
+
+void SharedThreadPool::work(const std::function<bool()>& done, bool visits) {
   const void* last_key = nullptr;
   Sleeper sleeper;
   std::unique_lock lock(mutex_);
-  for (;;) {
-    while (queue_.empty()) {
-      if (stopping_) return;
+  while (!done()) {
+    if (queue_.empty() || (visits && !visitor_helps_)) {
       sleeper.wanted = false;
-      sleepers_.push_back(&sleeper);
+      if (visits) visitor_ = &sleeper;
+      if (!visits || visitor_helps_) sleepers_.push_back(&sleeper);
       sleeper.woken.wait(lock, [&] { return sleeper.wanted; });
+      if (visits) visitor_ = nullptr;
+      continue;
     }
     auto next = queue_.begin();
     if (last_key != nullptr) {

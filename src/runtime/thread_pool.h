@@ -26,12 +26,18 @@ class SharedThreadPool {
  public:
   // Without workers every task runs on the thread that forks it, before fork() returns. Throws
   // std::bad_alloc, or std::system_error when a thread cannot be started.
-  SharedThreadPool(int workers, std::pmr::memory_resource* memory);
+  SharedThreadPool(int workers, std::pmr::memory_resource* memory, bool visitor_helps = false);
   ~SharedThreadPool();  // after the last group
   SharedThreadPool(const SharedThreadPool&) = delete;
   SharedThreadPool& operator=(const SharedThreadPool&) = delete;
 
   int worker_count() const { return static_cast<int>(threads_.size()); }
+
+  // Returns when `done` holds. Until then, if the pool was made with `visitor_helps`, the calling thread runs
+  // tasks as a worker does. It must not be inside a task, and only one thread may do so at a time. `done` is
+  // called with the pool's mutex held; whoever changes what it looks at calls look_again() afterwards.
+  void work_until(const std::function<bool()>& done);
+  void look_again();
 
  private:
   friend class ForkJoin;
@@ -51,14 +57,16 @@ class SharedThreadPool {
 
   explicit SharedThreadPool(std::pmr::memory_resource* memory)
       : queue_(memory), sleepers_(memory), threads_(memory) {}
-  void work();
+  void work(const std::function<bool()>& done, bool visits);
   Sleeper* want_sleeper();  // with the mutex held; null: all are awake. The caller notifies it.
   Task take(std::pmr::deque<Task>::iterator position);
   void run(Task task);
 
   std::mutex mutex_;  // also guards the members of every group
   std::pmr::deque<Task> queue_;
-  std::pmr::vector<Sleeper*> sleepers_;  // has room for all workers
+  std::pmr::vector<Sleeper*> sleepers_;  // has room for all workers and a visitor
+  Sleeper* visitor_ = nullptr;           // in work_until(); only looked at while it sleeps
+  bool visitor_helps_ = false;
   bool stopping_ = false;
   std::pmr::vector<std::thread> threads_;
 };
