@@ -68,8 +68,11 @@ src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, B
       next_tick_(session.tick_start),
       full_range_(params_->settings.VideoFullRange),
       last_full_range_(full_range_),
-      ready_(memory) {
+      arrived_(memory),
+      ready_(memory),
+      look_ahead_task_(pool) {
   slots_.reserve(slot_count_);
+  arrived_.reserve(slot_count_);
   decided_.reserve(slot_count_);
   ready_.reserve(slot_count_);
 }
@@ -99,7 +102,7 @@ src_frame_c* src_queue_c::take_slot() {
   bool aborted = false;
   pool_.work_until([&] {
     const std::lock_guard lock(mutex_);
-    aborted = aborted_;
+    aborted = aborted_ || failed_;
     slot = std::ranges::find_if(slots_, is_free);
     const bool one_is_left = slot != slots_.end() || slots_.size() < slot_count_;
     return aborted || (one_is_left && !(flushed_ && !ready_.empty()));
@@ -137,31 +140,56 @@ void src_queue_c::accept(src_frame_c& frame) {
   frame.field_count = field_count_of(frame.pic_struct);
   frame.timing.tick = next_tick_;
   next_tick_ += frame.field_count;
+  bool start;
   {
     const std::lock_guard lock(mutex_);
     frame.in_use = true;
     flushed_ = false;
+    arrived_.push_back(&frame);
+    start = !std::exchange(looking_ahead_, true);
   }
-
-  if (frame.is_given()) {
-    // A given access unit has no samples to compare with, so the scene window ends in front of it.
-    if (src_frame_c* last = window_.Advance(nullptr)) arrange(*last);
-    arrange(frame);
-  } else if (settings.EnableSCD == 0) {
-    arrange(frame);
-  } else if (src_frame_c* current = window_.Advance(&frame)) {
-    arrange(*current);
-  }
-
-  {
-    const std::lock_guard lock(mutex_);
-    publish();
-  }
+  if (start) look_ahead_task_.fork([this] { decide_arrived(); });
   if (!synchronous_) return;
+  look_ahead_task_.join();
   pool_.work_until([this] {
     const std::lock_guard lock(mutex_);
     return aborted_ || (ready_.empty() && taken_ == 0);
   });
+}
+
+// Decides what has arrived. This runs beside the host's thread, which brings the next frame meanwhile.
+void src_queue_c::decide_arrived() {
+  std::unique_lock lock(mutex_);
+  while (!arrived_.empty() && !aborted_) {
+    src_frame_c& frame = *arrived_.front();
+    arrived_.erase(arrived_.begin());
+    lock.unlock();
+    try {
+      place(frame);
+    } catch (const std::bad_alloc&) {
+      lock.lock();
+      failed_ = true;
+      break;
+    }
+    lock.lock();
+    publish();
+    lock.unlock();
+    pool_.look_again();  // a slot may have lost its last pin
+    lock.lock();
+  }
+  looking_ahead_ = false;
+}
+
+void src_queue_c::place(src_frame_c& frame) {
+  if (frame.is_given()) {
+    // A given access unit has no samples to compare with, so the scene window ends in front of it.
+    if (src_frame_c* last = window_.Advance(nullptr)) arrange(*last);
+    arrange(frame);
+  } else if (params_->settings.EnableSCD == 0) {
+    arrange(frame);
+  } else if (src_frame_c* current = window_.Advance(&frame)) {
+    arrange(*current);
+  }
 }
 
 // Decides a frame's type and puts it into coding order.
@@ -198,6 +226,7 @@ void src_queue_c::publish() {
 }
 
 void src_queue_c::Flush() {
+  look_ahead_task_.join();
   if (src_frame_c* last = window_.Advance(nullptr)) arrange(*last);
   finish_group(true);
   order_.ForgetReferences();
@@ -210,6 +239,7 @@ void src_queue_c::Flush() {
 }
 
 void src_queue_c::SkipTicks(uint32_t ticks) {
+  look_ahead_task_.join();
   next_tick_ += ticks;
   order_.SkipTicks(ticks);
 }

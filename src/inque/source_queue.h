@@ -82,6 +82,8 @@ class src_queue_c {
   src_frame_c* take_slot();
   Result fill(src_frame_c& frame, const EncodeRequest& request);
   void accept(src_frame_c& frame);
+  void decide_arrived();
+  void place(src_frame_c& frame);
   void arrange(src_frame_c& frame);
   void finish_group(bool input_ends);
   void hand_over_user_data(src_frame_c& frame);
@@ -96,26 +98,32 @@ class src_queue_c {
   const size_t look_ahead_;  // ready frames that are held back
   const size_t slot_count_;
 
-  // Only the host's thread uses the following members.
+  // Only the host's thread uses the following members, and those marked with * only the look-ahead, which is
+  // one task at a time.
   PlaneMemory plane_memory_;
   std::pmr::vector<Owned<src_frame_c>> slots_;  // made when they are first needed
   InputPreparation preparation_;
   CMasking masking_;
-  Owned<frame_analysis_i> analysis_;
-  SceneWindow window_;
-  TypeDecision types_;
-  CodingOrder order_;
-  std::pmr::vector<src_frame_c*> decided_;  // in coding order, not published yet
-  UserDataList idr_user_data_;              // for the next IDR frame
+  Owned<frame_analysis_i> analysis_;        // *
+  SceneWindow window_;                      // *
+  TypeDecision types_;                      // *
+  CodingOrder order_;                       // *
+  std::pmr::vector<src_frame_c*> decided_;  // * in coding order, not published yet
+  UserDataList idr_user_data_;              // * for the next IDR frame
   int32_t next_number_ = 0;
   uint32_t next_tick_;
   int32_t full_range_, last_full_range_;  // of the next frame, and of the one before
 
-  mutable std::mutex mutex_;              // guards what follows, and src_frame_c::in_use
-  std::pmr::vector<src_frame_c*> ready_;  // in coding order
-  int32_t taken_ = 0;                     // by the consumer, not yet released
+  mutable std::mutex mutex_;                // guards what follows, and src_frame_c::in_use
+  std::pmr::vector<src_frame_c*> arrived_;  // in display order, not looked at yet
+  bool looking_ahead_ = false;              // the task runs
+  bool failed_ = false;                     // it ran out of memory
+  std::pmr::vector<src_frame_c*> ready_;    // in coding order
+  int32_t taken_ = 0;                       // by the consumer, not yet released
   bool flushed_ = false;
   bool aborted_ = false;
+
+  ForkJoin look_ahead_task_;  // declared last, so that it ends before anything that it uses
 };
 
 }  // namespace h264out

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory_resource>
 #include <optional>
@@ -58,7 +59,7 @@ class src_frame_c final : public SourceFrame {
 
   // How many members of the queue still compare later frames with this one. The slot is reused only when it
   // is 0.
-  int32_t pins = 0;
+  std::atomic<int32_t> pins = 0;
   // True from the moment the queue has accepted the frame until the encoding loop gives it back. Guarded by
   // the queue's mutex.
   bool in_use = false;

@@ -58,8 +58,7 @@ SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memor
   const SignalsBlocked blocked;
   sleepers_.reserve(workers + 1);
   threads_.reserve(workers);
-  for (int i = 0; i < workers; ++i)
-    threads_.emplace_back([this] {
+  for (int i = 0; i < workers; ++i) threads_.emplace_back([this] {
       std::fesetenv(FE_DFL_ENV);  // like the signal mask, the mode is inherited
       work([this] { return stopping_ && queue_.empty(); }, false);
     });
