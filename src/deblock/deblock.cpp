@@ -23,29 +23,52 @@ FilterPlanes<Pixel> filter_planes(const EncPicture& picture) {
 }
 
 template <class Pixel>
-void filter_rows(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
-                 std::pmr::memory_resource* memory) {
-  // Filtering a macroblock takes less time than waking the thread of the next row, so a cell of the wavefront
-  // has several of them.
-  constexpr int32_t kCellColumns = 8;
-  const CodingParams& params = *job.picture->params;
-  const int unit = params.seq.mb_adaptive_frame_field_flag ? 2 : 1;
-  const int32_t row_size = params.mb_map.aligned_width * unit, cell_size = kCellColumns * unit;
-  const int32_t rows = static_cast<int32_t>(job.mbs.size()) / row_size;
-  const int32_t cells = (row_size + cell_size - 1) / cell_size;
-  const EdgeFilter<Pixel, EncoderRecords> edges(filter_planes<Pixel>(*job.picture), job.slices, job.filter,
-                                                EncoderRecords(job), level, memory);
-  run_wavefront(
-      pool, {cells, 0, rows * cells},
-      [&](WavefrontRow& row) {
-        const int32_t first = row.index() * row_size;
-        for (int32_t cell = 0; cell < cells; ++cell) {
-          row.wait_for_above(cell);
-          edges.filter(first + cell * cell_size, first + std::min((cell + 1) * cell_size, row_size));
-          row.publish(cell);
-        }
-      },
-      memory);
+class PictureFilter final : public RowFilter {
+ public:
+  PictureFilter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory)
+      : unit_(job.picture->params->seq.mb_adaptive_frame_field_flag ? 2 : 1),
+        row_size_(job.picture->params->mb_map.aligned_width * unit_),
+        rows_(static_cast<int32_t>(job.mbs.size()) / row_size_),
+        edges_(filter_planes<Pixel>(*job.picture), job.slices, job.filter, EncoderRecords(job), level,
+               memory) {}
+
+  void filter_row(int row) const override { edges_.filter(row * row_size_, (row + 1) * row_size_); }
+
+  void filter_from(int first_row, SharedThreadPool& pool, std::pmr::memory_resource* memory) const {
+    // Filtering a macroblock takes less time than waking the thread of the next row, so a cell of the
+    // wavefront has several of them.
+    constexpr int32_t kCellColumns = 8;
+    if (first_row == rows_) return;
+    const int32_t cell_size = kCellColumns * unit_, cells = (row_size_ + cell_size - 1) / cell_size;
+    run_wavefront(
+        pool, {cells, 0, (rows_ - first_row) * cells},
+        [&](WavefrontRow& row) {
+          const int32_t first = (first_row + row.index()) * row_size_;
+          for (int32_t cell = 0; cell < cells; ++cell) {
+            row.wait_for_above(cell);
+            edges_.filter(first + cell * cell_size, first + std::min((cell + 1) * cell_size, row_size_));
+            row.publish(cell);
+          }
+        },
+        memory);
+  }
+
+ private:
+  const int32_t unit_, row_size_, rows_;
+  const EdgeFilter<Pixel, EncoderRecords> edges_;
+};
+
+bool is_deep(const EncPicture& picture) {
+  const InternalSettings& settings = picture.params->settings;
+  return settings.BitDepthLuma > 8 || settings.BitDepthChroma > 8;
+}
+
+// A picture that nobody refers to or looks at need not be filtered.
+bool is_filtered(const EncPicture& picture) {
+  const InternalSettings& settings = picture.params->settings;
+  const bool seen =
+      picture.is(kPicReference) || settings.CalcQuality != 0 || picture.source->recon_preview != nullptr;
+  return settings.DeblockMode != kFilterOff && seen;
 }
 
 template <class Pixel>
@@ -62,19 +85,21 @@ void pad(const EncPicture& picture) {
 
 }  // namespace
 
+Owned<RowFilter> make_row_filter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory) {
+  if (!is_filtered(*job.picture)) return nullptr;
+  if (is_deep(*job.picture)) return make_owned<PictureFilter<uint16_t>>(memory, job, level, memory);
+  return make_owned<PictureFilter<uint8_t>>(memory, job, level, memory);
+}
+
 void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
-                 std::pmr::memory_resource* memory) {
+                 std::pmr::memory_resource* memory, int first_row) {
   const EncPicture& picture = *job.picture;
-  const InternalSettings& settings = picture.params->settings;
-  const bool deep = settings.BitDepthLuma > 8 || settings.BitDepthChroma > 8;
-  // A picture that nobody refers to or looks at need not be filtered.
-  const bool seen =
-      picture.is(kPicReference) || settings.CalcQuality != 0 || picture.source->recon_preview != nullptr;
-  if (settings.DeblockMode != kFilterOff && seen) {
+  const bool deep = is_deep(picture);
+  if (is_filtered(picture)) {
     if (deep)
-      filter_rows<uint16_t>(job, pool, level, memory);
+      PictureFilter<uint16_t>(job, level, memory).filter_from(first_row, pool, memory);
     else
-      filter_rows<uint8_t>(job, pool, level, memory);
+      PictureFilter<uint8_t>(job, level, memory).filter_from(first_row, pool, memory);
   }
   if (!picture.is(kPicReference)) return;
   if (deep)

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "bitstream/slice_header.h"
+#include "deblock/deblock.h"
 #include "settings/video_types.h"
 #include "slice/mb_setup.h"
 #include "slice/row_encoder.h"
@@ -119,6 +120,7 @@ class SliceCtx::Workers {
 SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int index, const MbRecords& records,
                    SharedThreadPool& pool, CpuLevel level, std::pmr::memory_resource* memory)
     : index_(index),
+      level_(level),
       records_(records),
       pool_(pool),
       memory_(memory),
@@ -135,6 +137,61 @@ SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int in
 }
 
 SliceCtx::~SliceCtx() = default;
+
+// Puts the QPs of the loop filter right, row by row, and filters the rows while those below are still
+// analysed. One thread at a time does so, whichever has just analysed a row. Only pictures with one slice are
+// filtered here: others begin in several places at once.
+class SliceCtx::FilterBehind {
+ public:
+  FilterBehind(SliceCtx& slice, const EncPicture& picture)
+      : slice_(slice),
+        picture_(picture),
+        analysed_(static_cast<size_t>(slice.info_.rows), slice.memory_),
+        last_qp_(analysed_.size(), slice.memory_),
+        qp_(slice.info_.qp) {
+    if (static_cast<size_t>(slice.info_.mb_count) == slice.records_.info.size())
+      filter_ = make_row_filter({&picture, {&slice.info_, 1}, slice.records_.info, slice.records_.filter},
+                                slice.level_, slice.memory_);
+  }
+
+  void row_analysed(int row) {
+    last_qp_[static_cast<size_t>(row)] = slice_.fill_filter_info(picture_, row, slice_.info_.qp, true);
+    std::unique_lock lock(mutex_);
+    analysed_[static_cast<size_t>(row)] = true;
+    if (busy_) return;
+    busy_ = true;
+    for (; may_finish(next_); ++next_) {
+      lock.unlock();
+      finish(next_);
+      lock.lock();
+    }
+    busy_ = false;
+  }
+
+  int filtered_rows() const { return filter_ ? next_ : 0; }
+
+ private:
+  bool may_finish(size_t row) const {
+    return row < analysed_.size() && analysed_[row] && (row + 1 == analysed_.size() || analysed_[row + 1]);
+  }
+
+  // The row was filled in as if it began with the slice's QP.
+  void finish(size_t row) {
+    if (qp_ != slice_.info_.qp) slice_.fill_filter_info(picture_, static_cast<int>(row), qp_, false);
+    qp_ = last_qp_[row].value_or(qp_);
+    if (filter_) filter_->filter_row(static_cast<int>(row));
+  }
+
+  SliceCtx& slice_;
+  const EncPicture& picture_;
+  std::pmr::vector<uint8_t> analysed_;
+  std::pmr::vector<std::optional<int>> last_qp_;
+  Owned<RowFilter> filter_;
+  std::mutex mutex_;
+  bool busy_ = false;
+  size_t next_ = 0;  // the first row that is not finished; belongs to the thread that has set busy_
+  int qp_;           // in front of that row
+};
 
 void SliceCtx::start(const EncPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
@@ -159,7 +216,7 @@ void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, 
   const bool mbaff = picture.params->seq.mb_adaptive_frame_field_flag;
   const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
   std::pmr::vector<RowTotals> totals(static_cast<size_t>(info_.rows), memory_);
-  std::pmr::vector<std::optional<int>> last_qp(totals.size(), memory_);
+  FilterBehind filter(*this, picture);
   const WavefrontArea area{syntax.width, info_.first_column, info_.mb_count >> mbaff};
   run_wavefront(
       pool_, area,
@@ -168,15 +225,11 @@ void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, 
         begin_picture(*mb, picture, tools, info_, index_, syntax);
         totals[static_cast<size_t>(row.index())] = encode_row(*mb, row, levels_of_row(row.index()));
         workers.put_back(std::move(mb));
-        last_qp[static_cast<size_t>(row.index())] = fill_filter_info(picture, row.index(), info_.qp, true);
+        row.publish(row.end_column() - 1);
+        filter.row_analysed(row.index());
       },
       memory_);
-  // So far, each row was filled in as if it began with the slice's QP. Where the row before ended with
-  // another one, that is put right here.
-  for (int row = 0, qp = info_.qp; row < info_.rows; ++row) {
-    if (qp != info_.qp) fill_filter_info(picture, row, qp, false);
-    qp = last_qp[static_cast<size_t>(row)].value_or(qp);
-  }
+  report_.filtered_rows = filter.filtered_rows();
   for (const RowTotals& row : totals) {
     report_.bits += row.bits;
     report_.analysis.qp_sum += row.qp_sum;

@@ -41,6 +41,7 @@ struct SliceReport {
   RcSliceStats analysis;  // min_qp, max_qp and qp_sum only
   RcSliceStats entropy;   // counted while writing
   uint64_t bins = 0;      // CABAC bins written
+  int filtered_rows = 0;  // rows that the loop filter has finished beside the analysis
 };
 
 // One slice of a picture slot, reused for every picture that passes through the slot. A picture is coded in
@@ -70,6 +71,7 @@ class SliceCtx {
  private:
   template <class Pixel>
   class Workers;
+  class FilterBehind;
 
   template <class Pixel>
   void analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pixel>& workers);
@@ -81,6 +83,7 @@ class SliceCtx {
   int16_t* levels_of_row(int row) { return levels_.data() + static_cast<size_t>(row) * levels_per_row_; }
 
   const int index_;
+  const CpuLevel level_;
   const MbRecords records_;
   SharedThreadPool& pool_;
   std::pmr::memory_resource* const memory_;
