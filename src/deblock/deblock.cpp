@@ -29,8 +29,7 @@ class PictureFilter final : public RowFilter {
       : unit_(job.picture->params->seq.mb_adaptive_frame_field_flag ? 2 : 1),
         row_size_(job.picture->params->mb_map.aligned_width * unit_),
         rows_(static_cast<int32_t>(job.mbs.size()) / row_size_),
-        edges_(filter_planes<Pixel>(*job.picture), job.slices, job.filter, EncoderRecords(job), level,
-               memory) {}
+        edges_(filter_planes<Pixel>(*job.picture), job.slices, job.filter, EncoderRecords(job), level, memory) {}
 
   void filter_row(int row) const override { edges_.filter(row * row_size_, (row + 1) * row_size_); }
 

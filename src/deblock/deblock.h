@@ -31,8 +31,8 @@ class RowFilter {
 Owned<RowFilter> make_row_filter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory);
 
 // Filters the picture as clause 8.7 asks (not at all with kFilterOff) and pads every plane. Rows run as a
-// wavefront on the pool; those before `first_row` have been filtered already. It returns when all is done,
-// and runs inside a task of the pool.
+// wavefront on the pool; those before `first_row` have been filtered already. It returns when all is done, and
+// runs inside a task of the pool.
 void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
                  std::pmr::memory_resource* memory, int first_row = 0);
 

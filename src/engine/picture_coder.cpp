@@ -239,8 +239,8 @@ void PictureCoder::start_coding(int slot) {
   EncPictureJob& j = job(slot);
   j.filter.fork(
       [this, &j] {
-        dbf_picture({j.picture, j.slice_info, j.mbs, j.filter_info}, setup_.pool, setup_.level, setup_.memory,
-                    j.slices[0]->report().filtered_rows);
+        dbf_picture({j.picture, j.slice_info, j.mbs, j.filter_info}, setup_.pool, setup_.level,
+                    setup_.memory, j.slices[0]->report().filtered_rows);
       },
       &j);
   for (const auto& slice : j.slices)

@@ -138,59 +138,44 @@ SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int in
 
 SliceCtx::~SliceCtx() = default;
 
-// Puts the QPs of the loop filter right, row by row, and filters the rows while those below are still
-// analysed. One thread at a time does so, whichever has just analysed a row. Only pictures with one slice are
-// filtered here: others begin in several places at once.
-class SliceCtx::FilterBehind {
+// Rows that are done in order while later ones are still analysed. One thread at a time does so, whichever
+// has just analysed a row, and only as long as there are rows to analyse.
+class SliceCtx::RowsBehind {
  public:
-  FilterBehind(SliceCtx& slice, const EncPicture& picture)
-      : slice_(slice),
-        picture_(picture),
-        analysed_(static_cast<size_t>(slice.info_.rows), slice.memory_),
-        last_qp_(analysed_.size(), slice.memory_),
-        qp_(slice.info_.qp) {
-    if (static_cast<size_t>(slice.info_.mb_count) == slice.records_.info.size())
-      filter_ = make_row_filter({&picture, {&slice.info_, 1}, slice.records_.info, slice.records_.filter},
-                                slice.level_, slice.memory_);
-  }
+  // A row is done when it and the next `lag` rows are analysed.
+  RowsBehind(int rows, int lag, std::pmr::memory_resource* memory)
+      : lag_(static_cast<size_t>(lag)), analysed_(static_cast<size_t>(rows), memory) {}
 
-  void row_analysed(int row) {
-    last_qp_[static_cast<size_t>(row)] = slice_.fill_filter_info(picture_, row, slice_.info_.qp, true);
+  template <class Work>
+  void row_analysed(int row, Work work) {
     std::unique_lock lock(mutex_);
     analysed_[static_cast<size_t>(row)] = true;
+    ++count_;
     if (busy_) return;
     busy_ = true;
-    for (; may_finish(next_); ++next_) {
+    for (; may_do(next_); ++next_) {
       lock.unlock();
-      finish(next_);
+      work(static_cast<int>(next_));
       lock.lock();
     }
     busy_ = false;
   }
 
-  int filtered_rows() const { return filter_ ? next_ : 0; }
+  int done() const { return static_cast<int>(next_); }
 
  private:
-  bool may_finish(size_t row) const {
-    return row < analysed_.size() && analysed_[row] && (row + 1 == analysed_.size() || analysed_[row + 1]);
+  bool may_do(size_t row) const {
+    if (lag_ == 0 && count_ == analysed_.size()) return false;
+    return row < analysed_.size() && analysed_[row] != 0 &&
+           analysed_[std::min(row + lag_, analysed_.size() - 1)] != 0;
   }
 
-  // The row was filled in as if it began with the slice's QP.
-  void finish(size_t row) {
-    if (qp_ != slice_.info_.qp) slice_.fill_filter_info(picture_, static_cast<int>(row), qp_, false);
-    qp_ = last_qp_[row].value_or(qp_);
-    if (filter_) filter_->filter_row(static_cast<int>(row));
-  }
-
-  SliceCtx& slice_;
-  const EncPicture& picture_;
-  std::pmr::vector<uint8_t> analysed_;
-  std::pmr::vector<std::optional<int>> last_qp_;
-  Owned<RowFilter> filter_;
+  const size_t lag_;
   std::mutex mutex_;
+  std::pmr::vector<uint8_t> analysed_;
+  size_t count_ = 0;
+  size_t next_ = 0;  // the first row that is not done
   bool busy_ = false;
-  size_t next_ = 0;  // the first row that is not finished; belongs to the thread that has set busy_
-  int qp_;           // in front of that row
 };
 
 void SliceCtx::start(const EncPicture& picture) {
@@ -216,7 +201,23 @@ void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, 
   const bool mbaff = picture.params->seq.mb_adaptive_frame_field_flag;
   const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
   std::pmr::vector<RowTotals> totals(static_cast<size_t>(info_.rows), memory_);
-  FilterBehind filter(*this, picture);
+  std::pmr::vector<std::optional<int>> last_qp(totals.size(), memory_);
+
+  // Only pictures with one slice are filtered here: others begin in several places at once.
+  Owned<RowFilter> filter;
+  if (static_cast<size_t>(info_.mb_count) == records_.info.size())
+    filter = make_row_filter({&picture, {&info_, 1}, records_.info, records_.filter}, level_, memory_);
+  RowsBehind filtered(info_.rows, 1, memory_), written(info_.rows, 0, memory_);
+  int qp = info_.qp;
+  const auto filter_row = [&](int row) {
+    // So far, each row was filled in as if it began with the slice's QP. Where the row before ended with
+    // another one, that is put right here.
+    if (qp != info_.qp) fill_filter_info(picture, row, qp, false);
+    qp = last_qp[static_cast<size_t>(row)].value_or(qp);
+    if (filter) filter->filter_row(row);
+  };
+  begin_writing(picture);
+
   const WavefrontArea area{syntax.width, info_.first_column, info_.mb_count >> mbaff};
   run_wavefront(
       pool_, area,
@@ -225,11 +226,13 @@ void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, 
         begin_picture(*mb, picture, tools, info_, index_, syntax);
         totals[static_cast<size_t>(row.index())] = encode_row(*mb, row, levels_of_row(row.index()));
         workers.put_back(std::move(mb));
-        row.publish(row.end_column() - 1);
-        filter.row_analysed(row.index());
+        last_qp[static_cast<size_t>(row.index())] = fill_filter_info(picture, row.index(), info_.qp, true);
+        filtered.row_analysed(row.index(), filter_row);
+        written.row_analysed(row.index(), [&](int next) { write_row(picture, next); });
       },
       memory_);
-  report_.filtered_rows = filter.filtered_rows();
+  report_.filtered_rows = filter ? filtered.done() : 0;
+  written_rows_ = written.done();
   for (const RowTotals& row : totals) {
     report_.bits += row.bits;
     report_.analysis.qp_sum += row.qp_sum;
@@ -271,21 +274,25 @@ std::optional<int> SliceCtx::fill_filter_info(const EncPicture& picture, int sli
   return sent;
 }
 
-void SliceCtx::write(const EncPicture& picture) {
+void SliceCtx::begin_writing(const EncPicture& picture) {
   const CodingParams& params = *picture.params;
-  const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
   bits_reset(data_);
   nal_write_slice_header(data_, slice_header_setup(picture, info_), params.seq, *picture.pps, nal_);
-  SliceDataWriter writer(syntax, data_);
-  int32_t address = info_.first_mb;
-  for (int row = 0; row < info_.rows; ++row) {
-    const int32_t row_end = first_mb_of_row(params, row + 1);
-    const int16_t* levels = levels_of_row(row);
-    while (address < row_end) levels = writer.write_macroblock(address++, levels);
-  }
-  writer.finish();
-  report_.entropy = writer.stats();
-  report_.bins = writer.cabac_bins();
+  writer_.emplace(slice_syntax(picture, info_, records_.info.data()), data_);
+}
+
+void SliceCtx::write_row(const EncPicture& picture, int row) {
+  const int32_t end = first_mb_of_row(*picture.params, row + 1);
+  const int16_t* levels = levels_of_row(row);
+  for (int32_t address = first_mb_of_row(*picture.params, row); address < end; ++address)
+    levels = writer_->write_macroblock(address, levels);
+}
+
+void SliceCtx::write(const EncPicture& picture) {
+  for (int row = written_rows_; row < info_.rows; ++row) write_row(picture, row);
+  writer_->finish();
+  report_.entropy = writer_->stats();
+  report_.bins = writer_->cabac_bins();
 }
 
 }  // namespace h264out

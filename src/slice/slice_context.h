@@ -71,7 +71,7 @@ class SliceCtx {
  private:
   template <class Pixel>
   class Workers;
-  class FilterBehind;
+  class RowsBehind;
 
   template <class Pixel>
   void analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pixel>& workers);
@@ -80,6 +80,8 @@ class SliceCtx {
   // Fills in a row that begins with `qp`: the whole row, or the macroblocks up to the first one that sends a
   // QP of its own. Returns the last QP that was sent there, if there is one.
   std::optional<int> fill_filter_info(const EncPicture& picture, int slice_row, int qp, bool whole_row);
+  void begin_writing(const EncPicture& picture);
+  void write_row(const EncPicture& picture, int row);
   int16_t* levels_of_row(int row) { return levels_.data() + static_cast<size_t>(row) * levels_per_row_; }
 
   const int index_;
@@ -91,6 +93,8 @@ class SliceCtx {
   SliceReport report_;
   NalUnitHeader nal_;
   BitWriter data_;
+  std::optional<SliceDataWriter> writer_;
+  int written_rows_ = 0;  // while the picture was analysed
   const size_t levels_per_row_;
   UnsetVector<int16_t> levels_;
   Owned<Workers<uint8_t>> workers8_;  // only the one for the sample type of the stream is there
