@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <mutex>
 #include <new>
 
 #include "inque/intra_analysis.h"
@@ -40,7 +41,11 @@ class avc_frame_analysis_c final : public frame_analysis_i {
   avc_frame_analysis_c(const CodingParams& params, SharedThreadPool& pool, CpuLevel level,
                        std::pmr::memory_resource* memory);
 
-  TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights) override;
+  void MeasureLuma(src_frame_c& frame) const override {
+    frame.luma = plane_stats(kernels_, frame.planes.plane<Pixel>(0), params_.luma, false, 4);
+  }
+  TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights,
+                      bool alone) override;
 
  private:
   using VectorField = std::pmr::vector<AnalysisVector>;  // in raster order
@@ -52,20 +57,42 @@ class avc_frame_analysis_c final : public frame_analysis_i {
     const Pixel* plain = nullptr;
     const Pixel* search = nullptr;
   };
-  ReferencePlanes reference_planes(const src_frame_c& frame, const src_frame_c& reference, bool try_weights);
-  AnalysisSums analyse_rows(src_frame_c& frame, const ReferencePlanes& reference);
-  AnalysisSums analyse_row(WavefrontRow& row, src_frame_c& frame, const ReferencePlanes& reference);
-  void analyse_mb(int x, int y, src_frame_c& frame, const ReferencePlanes& reference, AnalysisSums& row_sums);
+
+  // What one analysis needs for itself. It is kept for later ones.
+  struct Scratch {
+    Scratch(size_t mbs, int rows, size_t plane, std::pmr::memory_resource* memory)
+        : plain_vectors(mbs, memory),
+          weighted_vectors(mbs, memory),
+          row_sums(static_cast<size_t>(rows), memory),
+          weighted_plane(memory) {
+      weighted_plane.resize(plane);
+    }
+    VectorField plain_vectors, weighted_vectors;
+    std::pmr::vector<AnalysisSums> row_sums;
+    AlignedVector<Pixel> weighted_plane;
+  };
+  Owned<Scratch> take_scratch();
+  void put_back(Owned<Scratch> scratch);
+
+  ReferencePlanes reference_planes(const src_frame_c& frame, const src_frame_c& reference, bool try_weights,
+                                   Scratch& scratch) const;
+  AnalysisSums analyse_rows(src_frame_c& frame, const ReferencePlanes& reference, Scratch& scratch,
+                            bool alone);
+  AnalysisSums analyse_row(WavefrontRow& row, src_frame_c& frame, const ReferencePlanes& reference,
+                           Scratch& scratch) const;
+  void analyse_mb(int x, int y, src_frame_c& frame, const ReferencePlanes& reference, Scratch& scratch,
+                  AnalysisSums& row_sums) const;
 
   const CodingParams& params_;
   SharedThreadPool& pool_;
+  SharedThreadPool no_workers_;
   std::pmr::memory_resource* const memory_;
   const PixelKernels<Pixel>& kernels_;
   const int columns_, rows_;
   const MotionCost<Pixel> motion_;
-  VectorField plain_vectors_, weighted_vectors_;
-  std::pmr::vector<AnalysisSums> row_sums_;
-  AlignedVector<Pixel> weighted_plane_;
+  size_t weighted_plane_size_ = 0;
+  std::mutex mutex_;
+  std::pmr::vector<Owned<Scratch>> free_;
 };
 
 template <class Pixel>
@@ -73,28 +100,47 @@ avc_frame_analysis_c<Pixel>::avc_frame_analysis_c(const CodingParams& params, Sh
                                                   CpuLevel level, std::pmr::memory_resource* memory)
     : params_(params),
       pool_(pool),
+      no_workers_(0, memory),
       memory_(memory),
       kernels_(pixel_kernels<Pixel>(level)),
       columns_(params.mb_map.aligned_width),
       rows_(params.mb_map.aligned_height >> kLineShift),
       motion_(kernels_, params.luma, kLineShift, params.settings.SearchRange),
-      plain_vectors_(static_cast<size_t>(columns_ * rows_), memory),
-      weighted_vectors_(plain_vectors_.size(), memory),
-      row_sums_(static_cast<size_t>(rows_), memory),
-      weighted_plane_(memory) {
+      free_(memory) {
   const PlaneGeometry& luma = params.luma;
   if (params.settings.WeightedPred != 0 || params.settings.WeightedBiPred != 0)
-    weighted_plane_.resize(static_cast<size_t>(luma.aligned_height + 2 * luma.margin) *
-                           static_cast<size_t>(luma.stride));
+    weighted_plane_size_ =
+        static_cast<size_t>(luma.aligned_height + 2 * luma.margin) * static_cast<size_t>(luma.stride);
+}
+
+template <class Pixel>
+auto avc_frame_analysis_c<Pixel>::take_scratch() -> Owned<Scratch> {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!free_.empty()) {
+      Owned<Scratch> scratch = std::move(free_.back());
+      free_.pop_back();
+      return scratch;
+    }
+  }
+  return make_owned<Scratch>(memory_, static_cast<size_t>(columns_ * rows_), rows_, weighted_plane_size_,
+                             memory_);
+}
+
+template <class Pixel>
+void avc_frame_analysis_c<Pixel>::put_back(Owned<Scratch> scratch) {
+  const std::lock_guard lock(mutex_);
+  free_.push_back(std::move(scratch));
 }
 
 template <class Pixel>
 TypeRequest avc_frame_analysis_c<Pixel>::Analyse(src_frame_c& frame, const src_frame_c* reference,
-                                                 bool try_weights) try {
-  if (frame.luma.mean == 0 && frame.luma.deviation == 0)
-    frame.luma = plane_stats(kernels_, frame.planes.plane<Pixel>(0), params_.luma, false, 4);
-  const AnalysisSums measured =
-      analyse_rows(frame, reference ? reference_planes(frame, *reference, try_weights) : ReferencePlanes{});
+                                                 bool try_weights, bool alone) try {
+  Owned<Scratch> scratch = take_scratch();
+  const AnalysisSums measured = analyse_rows(
+      frame, reference ? reference_planes(frame, *reference, try_weights, *scratch) : ReferencePlanes{},
+      *scratch, alone);
+  put_back(std::move(scratch));
 
   AnalysisSums& sums = frame.sums;
   const AnalysisSums before = sums;
@@ -124,9 +170,9 @@ TypeRequest avc_frame_analysis_c<Pixel>::Analyse(src_frame_c& frame, const src_f
 
 template <class Pixel>
 typename avc_frame_analysis_c<Pixel>::ReferencePlanes avc_frame_analysis_c<Pixel>::reference_planes(
-    const src_frame_c& frame, const src_frame_c& reference, bool try_weights) {
+    const src_frame_c& frame, const src_frame_c& reference, bool try_weights, Scratch& scratch) const {
   const Pixel* const plain = reference.planes.plane<Pixel>(0);
-  if (!try_weights || weighted_plane_.empty()) return {plain, plain};
+  if (!try_weights || weighted_plane_size_ == 0) return {plain, plain};
   const PredWeight exact = luma_weight(frame.luma, reference.luma);
   const PredWeight weight = {std::clamp(exact.weight, -64, 127), std::clamp(exact.offset, -128, 127)};
   if (is_neutral(weight)) return {plain, plain};
@@ -138,33 +184,35 @@ typename avc_frame_analysis_c<Pixel>::ReferencePlanes avc_frame_analysis_c<Pixel
   for (int y = luma.margin % (1 << kLineShift); y < luma.aligned_height + 2 * luma.margin;
        y += 1 << kLineShift) {
     const ptrdiff_t line = ptrdiff_t{y} * luma.stride;
-    kernels_.weight_row(weighted_plane_.data() + line, plain - origin + line, luma.stride, weight,
+    kernels_.weight_row(scratch.weighted_plane.data() + line, plain - origin + line, luma.stride, weight,
                         kWeightShift, max_sample);
   }
-  return {plain, weighted_plane_.data() + origin};
+  return {plain, scratch.weighted_plane.data() + origin};
 }
 
 template <class Pixel>
-AnalysisSums avc_frame_analysis_c<Pixel>::analyse_rows(src_frame_c& frame, const ReferencePlanes& reference) {
+AnalysisSums avc_frame_analysis_c<Pixel>::analyse_rows(src_frame_c& frame, const ReferencePlanes& reference,
+                                                       Scratch& scratch, bool alone) {
   const auto analyse = [&](WavefrontRow& row) {
-    row_sums_[static_cast<size_t>(row.index())] = analyse_row(row, frame, reference);
+    scratch.row_sums[static_cast<size_t>(row.index())] = analyse_row(row, frame, reference, scratch);
   };
   const int steps = (columns_ + kMbsAtOnce - 1) / kMbsAtOnce;
-  run_wavefront(pool_, {steps, 0, steps * rows_}, std::ref(analyse), memory_);
+  run_wavefront(alone ? pool_ : no_workers_, {steps, 0, steps * rows_}, std::ref(analyse), memory_);
   frame.intra_is_measured = true;
   AnalysisSums total;
-  for (const AnalysisSums& row : row_sums_) add(total, row);
+  for (const AnalysisSums& row : scratch.row_sums) add(total, row);
   return total;
 }
 
 template <class Pixel>
 AnalysisSums avc_frame_analysis_c<Pixel>::analyse_row(WavefrontRow& row, src_frame_c& frame,
-                                                      const ReferencePlanes& reference) {
+                                                      const ReferencePlanes& reference,
+                                                      Scratch& scratch) const {
   AnalysisSums sums;
   for (int step = row.first_column(); step < row.end_column(); ++step) {
     if (reference.plain) row.wait_for_above(step);
     for (int x = step * kMbsAtOnce; x < std::min((step + 1) * kMbsAtOnce, columns_); ++x)
-      analyse_mb(x, row.index(), frame, reference, sums);
+      analyse_mb(x, row.index(), frame, reference, scratch, sums);
     row.publish(step);
   }
   sums.inter_mbs = columns_ - sums.intra_mbs;
@@ -173,7 +221,8 @@ AnalysisSums avc_frame_analysis_c<Pixel>::analyse_row(WavefrontRow& row, src_fra
 
 template <class Pixel>
 void avc_frame_analysis_c<Pixel>::analyse_mb(int x, int y, src_frame_c& frame,
-                                             const ReferencePlanes& reference, AnalysisSums& row_sums) {
+                                             const ReferencePlanes& reference, Scratch& scratch,
+                                             AnalysisSums& row_sums) const {
   const ptrdiff_t stride = ptrdiff_t{params_.luma.stride} << kLineShift;
   alignas(64) Pixel block[256];
   kernels_.copy.strided[kWidth16](block, frame.planes.plane<Pixel>(0) + 16 * (y * stride + x), 16, stride,
@@ -181,9 +230,9 @@ void avc_frame_analysis_c<Pixel>::analyse_mb(int x, int y, src_frame_c& frame,
   int32_t plain = UINT16_MAX, weighted = UINT16_MAX;
   if (reference.plain) {
     const ptrdiff_t row = ptrdiff_t{y} * columns_;
-    plain = weighted = motion_.inter_cost(block, reference.plain, x, y, plain_vectors_.data() + row);
+    plain = weighted = motion_.inter_cost(block, reference.plain, x, y, scratch.plain_vectors.data() + row);
     if (reference.search != reference.plain)
-      weighted = motion_.inter_cost(block, reference.search, x, y, weighted_vectors_.data() + row);
+      weighted = motion_.inter_cost(block, reference.search, x, y, scratch.weighted_vectors.data() + row);
   }
 
   MbCosts& mb = frame.mb_costs[static_cast<size_t>(y * columns_ + x)];

@@ -61,7 +61,7 @@ class IntraAnalysis final : public frame_analysis_i {
         weights_(quantiser_weights(params, memory)),
         costs_(static_cast<size_t>(params.mb_map.area), memory) {}
 
-  TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights) override;
+  TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights, bool) override;
 
  private:
   uint32_t measure(const Pixel* mb, bool has_left, bool has_top) const;
@@ -77,7 +77,7 @@ class IntraAnalysis final : public frame_analysis_i {
 };
 
 template <class Pixel>
-TypeRequest IntraAnalysis<Pixel>::Analyse(src_frame_c& frame, const src_frame_c*, bool) try {
+TypeRequest IntraAnalysis<Pixel>::Analyse(src_frame_c& frame, const src_frame_c*, bool, bool) try {
   const int columns = params_.mb_map.aligned_width;
   const auto measure_row = [&](WavefrontRow& row) {
     const int y = row.index();

@@ -53,23 +53,45 @@ src_frame_c* SceneWindow::Advance(src_frame_c* next) {
   return current;
 }
 
+void SceneWindow::CompareAhead(std::span<src_frame_c* const> frames, SharedThreadPool& pool) const {
+  const src_frame_c *previous = previous_, *current = newest_;
+  ForkJoin comparisons(pool);
+  for (src_frame_c* const next : frames) {
+    if (current && !next->is_given())
+      comparisons.fork([=, this] { compare(previous, *current, *next, false); });
+    previous = next->is_given() ? nullptr : current;
+    current = next->is_given() ? nullptr : next;
+  }
+  comparisons.join();
+}
+
+// Measures what the next frame costs when it is predicted from each of the two before it.
+void SceneWindow::compare(const src_frame_c* previous, const src_frame_c& current, src_frame_c& next,
+                          bool alone) const {
+  const bool weights = params_.settings.WeightedPred != 0 || params_.settings.WeightedBiPred != 0;
+  next.against_previous = {};
+  if (previous) {
+    analysis_.Analyse(next, previous, weights, alone);
+    next.against_previous = next.sums;
+    next.ForgetAnalyses();
+  }
+  next.suggestion = analysis_.Analyse(next, &current, weights, alone);
+  next.only_reference = current.input_number;
+  next.compared = true;
+}
+
 // Compares the next frame with the two before it. A cut becomes a type request of the frame that begins the
 // scene.
 void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
-  const bool weights = params_.settings.WeightedPred != 0 || params_.settings.WeightedBiPred != 0;
+  if (!next.compared) compare(previous_, current, next, true);
   const bool first = !previous_;
-  AnalysisSums against_previous;
+  const AnalysisSums& against_previous = next.against_previous;
   Prediction from_previous;
   bool brightens = false;
   if (previous_) {
-    analysis_.Analyse(next, previous_, weights);
-    against_previous = next.sums;
     from_previous = Prediction(against_previous);
     brightens = growth(*previous_, next) > 8;
-    next.ForgetAnalyses();
   }
-  next.suggestion = analysis_.Analyse(next, &current, weights);
-  next.only_reference = current.input_number;
 
   // After a cut, both earlier frames predict the next one badly. So the macroblocks of both analyses count.
   AnalysisSums sums = next.sums;

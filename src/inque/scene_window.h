@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 
 #include "inque/frame_analysis.h"
 #include "inque/src_frame.h"
@@ -21,7 +22,11 @@ class SceneWindow {
   // its type request, or null if there is none.
   src_frame_c* Advance(src_frame_c* next);
 
+  // Compares frames that are going to enter the window, in this order, all at once on the workers.
+  void CompareAhead(std::span<src_frame_c* const> frames, SharedThreadPool& pool) const;
+
  private:
+  void compare(const src_frame_c* previous, const src_frame_c& current, src_frame_c& next, bool alone) const;
   void judge(src_frame_c& current, src_frame_c& next) const;
   bool starts_from_black(const src_frame_c& current, const src_frame_c& next) const;
   void keep_previous(src_frame_c* frame);

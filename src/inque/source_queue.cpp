@@ -68,10 +68,12 @@ src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, B
       next_tick_(session.tick_start),
       full_range_(params_->settings.VideoFullRange),
       last_full_range_(full_range_),
+      looked_at_(memory),
       arrived_(memory),
       ready_(memory),
       look_ahead_task_(pool) {
   slots_.reserve(slot_count_);
+  looked_at_.reserve(slot_count_);
   arrived_.reserve(slot_count_);
   decided_.reserve(slot_count_);
   ready_.reserve(slot_count_);
@@ -124,6 +126,7 @@ src_queue_c::Result src_queue_c::fill(src_frame_c& frame, const EncodeRequest& r
   switch (preparation_.Prepare(request, frame)) {
     case CscResult::kOk:
       masking_.Measure(frame);
+      analysis_->MeasureLuma(frame);
       return kOk;
     case CscResult::kInvalid:
       return kNotConverted;
@@ -161,11 +164,12 @@ void src_queue_c::accept(src_frame_c& frame) {
 void src_queue_c::decide_arrived() {
   std::unique_lock lock(mutex_);
   while (!arrived_.empty() && !aborted_) {
-    src_frame_c& frame = *arrived_.front();
-    arrived_.erase(arrived_.begin());
+    looked_at_.swap(arrived_);
     lock.unlock();
     try {
-      place(frame);
+      if (looked_at_.size() > 1 && params_->settings.EnableSCD != 0) window_.CompareAhead(looked_at_, pool_);
+      for (src_frame_c* const frame : looked_at_) place(*frame);
+      looked_at_.clear();
     } catch (const std::bad_alloc&) {
       lock.lock();
       failed_ = true;

@@ -60,6 +60,7 @@ void src_frame_c::Stamp(const EncodeRequest& request) {
   given_access_unit.assign(unit, unit + (unit ? request.given_size : 0));
   ForgetAnalyses();
   luma = {};
+  compared = false;
   intra_is_measured = false;
   masking_mean = high_frequency_ratio = 0;
   own_user_data.clear();

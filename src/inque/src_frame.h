@@ -45,6 +45,8 @@ class src_frame_c final : public SourceFrame {
   // The input number of the reference that the sums come from, if there was only one.
   std::optional<int32_t> only_reference;
   TypeRequest suggestion = kRequestNone;  // what that analysis suggests
+  bool compared = false;                  // by the scene window, with the two frames before
+  AnalysisSums against_previous;          // the costs with the first of them as reference
   std::pmr::vector<MbCosts> mb_costs;     // empty with intra-only rate control
   std::pmr::vector<double> mb_activity;   // empty with all other rate control
   std::pmr::vector<uint16_t> mb_masking;
