@@ -76,8 +76,7 @@ class avc_frame_analysis_c final : public frame_analysis_i {
 
   ReferencePlanes reference_planes(const src_frame_c& frame, const src_frame_c& reference, bool try_weights,
                                    Scratch& scratch) const;
-  AnalysisSums analyse_rows(src_frame_c& frame, const ReferencePlanes& reference, Scratch& scratch,
-                            bool alone);
+  AnalysisSums analyse_rows(src_frame_c& frame, const ReferencePlanes& reference, Scratch& scratch, bool alone);
   AnalysisSums analyse_row(WavefrontRow& row, src_frame_c& frame, const ReferencePlanes& reference,
                            Scratch& scratch) const;
   void analyse_mb(int x, int y, src_frame_c& frame, const ReferencePlanes& reference, Scratch& scratch,
@@ -123,8 +122,7 @@ auto avc_frame_analysis_c<Pixel>::take_scratch() -> Owned<Scratch> {
       return scratch;
     }
   }
-  return make_owned<Scratch>(memory_, static_cast<size_t>(columns_ * rows_), rows_, weighted_plane_size_,
-                             memory_);
+  return make_owned<Scratch>(memory_, static_cast<size_t>(columns_ * rows_), rows_, weighted_plane_size_, memory_);
 }
 
 template <class Pixel>
@@ -138,8 +136,8 @@ TypeRequest avc_frame_analysis_c<Pixel>::Analyse(src_frame_c& frame, const src_f
                                                  bool try_weights, bool alone) try {
   Owned<Scratch> scratch = take_scratch();
   const AnalysisSums measured = analyse_rows(
-      frame, reference ? reference_planes(frame, *reference, try_weights, *scratch) : ReferencePlanes{},
-      *scratch, alone);
+      frame, reference ? reference_planes(frame, *reference, try_weights, *scratch) : ReferencePlanes{}, *scratch,
+      alone);
   put_back(std::move(scratch));
 
   AnalysisSums& sums = frame.sums;

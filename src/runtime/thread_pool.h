@@ -32,6 +32,8 @@ class SharedThreadPool {
   SharedThreadPool& operator=(const SharedThreadPool&) = delete;
 
   int worker_count() const { return static_cast<int>(threads_.size()); }
+  // How many tasks may run at the same time: threads that wait can run some, too.
+  int helper_count() const { return threads_.empty() ? 0 : worker_count() + 1 + visitor_helps_; }
 
   // Returns when `done` holds. Until then, if the pool was made with `visitor_helps`, the calling thread runs
   // tasks as a worker does. It must not be inside a task, and only one thread may do so at a time. `done` is

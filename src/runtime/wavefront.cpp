@@ -116,7 +116,7 @@ void run_wavefront(SharedThreadPool& pool, const WavefrontArea& area,
   ForkJoin helpers(pool);
   // Each row is at least two columns behind the row above, so the width limits how many rows can run at once.
   const int useful = std::min(wavefront.rows(), (area.columns + 1) / 2) - 1;
-  for (int i = 0; i < std::min(useful, pool.worker_count()); ++i) {
+  for (int i = 0; i < std::min(useful, pool.helper_count()); ++i) {
     helpers.fork([&wavefront] { wavefront.work(); });
   }
   wavefront.work();
