@@ -161,6 +161,7 @@ bool mb_decide_skip(SliceMbContext<Pixel>& mb) {
 template <class Pixel>
 bool mb_refine_16x16_search(SliceMbContext<Pixel>& mb) {
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost) return false;
+  me_candidates_init_16x16(mb);
   me_motion_search(mb, kWholeMb, mb.whole);
   return true;
 }
@@ -216,8 +217,8 @@ bool mb_decide_inter16x16(SliceMbContext<Pixel>& mb) {
   mb_mv_pred_block(mb, mb.derived, kWholeMb);
   uint32_t best = mb_eval_skip_direct(mb);
   if (!kIsDeep<Pixel>) best = with_grain_penalty(mb, best);
-  me_candidates_init_16x16(mb);
   if (best > mb.pred_stop_cost[0]) {
+    me_candidates_init_16x16(mb);
     me_motion_search(mb, kWholeMb, mb.whole);
     uint32_t cost[3] = {kNoCost, kNoCost, kNoCost};
     for (int list = 0; list < mb.lists(); ++list)

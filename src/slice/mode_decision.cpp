@@ -47,7 +47,6 @@ void decide_inter_fast(SliceMbContext<Pixel>& mb) {
 template <class Pixel>
 void decide_inter_full(SliceMbContext<Pixel>& mb) {
   if (mb_decide_skip(mb)) mb_code_inter(mb);
-  me_candidates_init_16x16(mb);  // partitions need them too, even if the whole is not searched
   if (4 * mb.cost_floor <= mb.best_cost && mb_refine_16x16_search(mb)) {
     for (int list = 0; list < mb.lists(); ++list)
       if (mb_refine_list(mb, list)) mb_code_inter(mb);

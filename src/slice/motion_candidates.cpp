@@ -76,6 +76,7 @@ void me_candidates_init_16x16(SliceMbContext<Pixel>& mb) {
 
 template <class Pixel>
 void me_candidates_init_partition(SliceMbContext<Pixel>& mb) {
+  if (mb.candidates[0][0].count == 0) me_candidates_init_16x16(mb);  // the whole was not searched
   const MbSearchHint& own = mb.records.hints[static_cast<size_t>(mb.address)];
   for (int list = 0; list < mb.lists(); ++list) {
     mb.candidates[list][0].count = std::min(mb.candidates[list][0].count, 4);

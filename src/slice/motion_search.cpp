@@ -187,6 +187,7 @@ void begin_search(SliceMbContext<Pixel>& mb) {
   if (mb.window.min_y > mb.window.max_y) mb.window.min_y = mb.window.max_y = 0;
 
   mb.min_neighbour_cost = kNoCost;
+  mb.candidates[0][0].count = 0;
   std::memset(mb.records_of_whole, 0xFF, sizeof(mb.records_of_whole));
   mb.whole[0] = mb.whole[1] = {};
   for (HalfSampleArea<Pixel>& area : mb.area) area.ref = -1;
