@@ -44,19 +44,25 @@ void mb_code_inter(SliceMbContext<Pixel>& mb) {
     chroma = mb_chroma_cost(mb, false);
   }
   const int32_t transforms = mb.params->settings.TransformType;
+  // Both transforms can leave no levels. That is the same candidate, and it is evaluated once.
+  bool tried_without_levels = false;
+  const auto evaluate = [&](uint32_t transform) {
+    const bool has_levels = mb.luma.trial().job.cbp != 0;
+    if (!has_levels && tried_without_levels) return;
+    tried_without_levels |= !has_levels;
+    mb_evaluate_candidate(mb, mb_inter_type_flags(mb) | (has_levels ? transform : 0), chroma);
+  };
   if (transforms != kOnlyTransform4x4 && mb.cost_floor < mb.best_cost) {
-    BlkCodeJob<Pixel>& job = mb.luma.trial().job;
-    mb.residual->code_inter_t8(job, mb.quant8x8);
-    const uint32_t transform = job.cbp != 0 ? uint32_t{kMbTransform8x8} : 0;
-    mb_evaluate_candidate(mb, mb_inter_type_flags(mb) | transform, chroma);
+    mb.residual->code_inter_t8(mb.luma.trial().job, mb.quant8x8);
+    evaluate(kMbTransform8x8);
   }
   if (transforms != kOnlyTransform8x8 && mb.cost_floor < mb.best_cost) {
     mb.residual->code_inter_t4(mb.luma.trial().job, mb.quant4x4);
-    mb_evaluate_candidate(mb, mb_inter_type_flags(mb), chroma);
+    evaluate(0);
   }
-  if (mb.luma.best().job.cbp != 0) {
+  if (mb.luma.best().job.cbp != 0 && !tried_without_levels) {
     take_prediction(mb);
-    mb_evaluate_candidate(mb, mb_inter_type_flags(mb), chroma);
+    evaluate(0);
   }
   if (mb.best_cost < cost_before) {
     mb.chroma.keep();
