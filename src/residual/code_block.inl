@@ -135,9 +135,12 @@ H264OUT_INLINE uint32_t code_band(Pixel* recon, const Pixel* src, const Pixel* p
   const QuantRows& rows = quant.set[1];
   Wide<Pixel> c[N];
   I16 levels[N];
+  uint32_t bits = 0;
   forward<16>(c, src, kInMacroblock, pred, kInMacroblock);
-  quantise<N>(levels, c, rows, quant.qp_per + N / 8);
-  const uint32_t bits = write_levels(groups, levels, quant);
+  if (!leaves_nothing<N>(c, rows, quant.qp_per + N / 8)) {
+    quantise<N>(levels, c, rows, quant.qp_per + N / 8);
+    bits = write_levels(groups, levels, quant);
+  }
   if (bits) {
     dequantise(c, levels, rows, quant.qp_per);
     reconstruct<16>(recon, kInMacroblock, pred, kInMacroblock, c, quant.max_sample);
@@ -200,6 +203,15 @@ bool quantise_dc(int32_t* c, int count, const QuantRows& rows, int qp_per, int l
   using Product = std::conditional_t<sizeof(Pixel) == 1, uint32_t, uint64_t>;
   const Product factor = rows.quant_mul[0], offset = Product{rows.round_off[0]} << (qp_per + 1);
   const int shift = 16 + qp_per;
+  Product largest = 0;
+  for (int i = 0; i < count; ++i) {
+    const Product magnitude = c[i] < 0 ? -c[i] : c[i];
+    largest = magnitude > largest ? magnitude : largest;
+  }
+  if ((largest * factor + offset) >> shift == 0) {
+    for (int i = 0; i < count; ++i) c[i] = 0;
+    return false;
+  }
   int32_t any = 0;
   for (int i = 0; i < count; ++i) {
     const Product magnitude = c[i] < 0 ? -c[i] : c[i];
@@ -264,6 +276,7 @@ bool code_dc2x2(int32_t* dc, int16_t* levels, const QuantParams& quant, const Qu
   hadamard2x2();
   const bool any = quantise_dc<Pixel>(dc, 4, rows, quant.qp_per, quant.max_dc_level);
   for (int i = 0; i < 4; ++i) levels[i] = static_cast<int16_t>(dc[i]);
+  if (!any) return false;
   hadamard2x2();
   for (int i = 0; i < 4; ++i) dc[i] = (dc[i] * rows.dequant_mul[0] << quant.qp_per) >> 5;
   return any;
@@ -317,27 +330,31 @@ CodedArea code_area(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* 
                     const QuantParams& quant, CodeDc code_dc) {
   using T = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
   constexpr Steps kSteps = W == 16 ? Steps{16, 0} : Steps{8, 32};
-  I16 levels[kBands][4];
+  Lanes<T> coefficients[kBands][4];
   int32_t dc[4 * kBands];
   for (int band = 0; band < kBands; ++band) {
-    Lanes<T> c[4];
+    Lanes<T>(&c)[4] = coefficients[band];
     alignas(64) T first_row[16];
     forward<W>(c, src + 64 * band, kSteps, pred + 64 * band, kSteps);
     store(first_row, c[0]);
     for (int i = 0; i < 4; ++i) dc[4 * band + i] = first_row[4 * i];
     c[0] = c[0] - spread<T>(dc[4 * band], dc[4 * band + 1], dc[4 * band + 2], dc[4 * band + 3]);
-    quantise<4>(levels[band], c, rows, quant.qp_per);
   }
 
   CodedArea result = {0, code_dc(dc)};
   for (int band = 0; band < kBands; ++band) {
-    const uint32_t bits = write_levels(groups + 64 * band, levels[band], quant);
+    Lanes<T>(&c)[4] = coefficients[band];
+    I16 levels[4];
+    uint32_t bits = 0;
+    if (!leaves_nothing<4>(c, rows, quant.qp_per)) {
+      quantise<4>(levels, c, rows, quant.qp_per);
+      bits = write_levels(groups + 64 * band, levels, quant);
+    }
     result.ac_mask = static_cast<uint16_t>(result.ac_mask << 4 | bits >> 12);
     if (!bits && result.dc_nonzero) {
       add_dc<W>(recon + 64 * band, pred + 64 * band, kSteps, dc + 4 * band, quant.max_sample);
     } else if (bits) {
-      Lanes<T> c[4];
-      dequantise(c, levels[band], rows, quant.qp_per);
+      dequantise(c, levels, rows, quant.qp_per);
       c[0] = c[0] + spread<T>(dc[4 * band], dc[4 * band + 1], dc[4 * band + 2], dc[4 * band + 3]);
       reconstruct<W>(recon + 64 * band, kSteps, pred + 64 * band, kSteps, c, quant.max_sample);
     } else {

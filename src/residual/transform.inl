@@ -100,6 +100,23 @@ template <int kPeriod, int kRows, typename Lane>
   }
 }
 
+// Returns whether quantise() would leave no level. It may say no where a coefficient is just too small for
+// one, but takes a quarter of the time.
+template <int kPeriod, int kRows, typename Lane>
+[[gnu::always_inline]] inline bool leaves_nothing(const Lane (&c)[kRows], const QuantRows& rows,
+                                                  int fraction_bits) {
+  // The upper halves of the products are compared with the lowest one that makes a level. The first offset is
+  // the largest. Products of more than 8 bits can fill all 16 bits, so they lose one.
+  constexpr int kSpare = std::is_same_v<Lane, I16> ? 0 : 1;
+  const int least = ((1 << kOffsetBits) - rows.round_off[0]) << fraction_bits >> (16 + kSpare);
+  I16 largest = {};
+  for (int u = 0; u < kRows; ++u) {
+    const I16 factors = load_repeated<kPeriod>(rows.quant_mul + kPeriod * u);
+    largest = max(largest, shift_right_unsigned(multiply_high(magnitude(c[u]), factors), kSpare));
+  }
+  return !any_lane(is_less(splat(static_cast<int16_t>(least - 1)), largest));
+}
+
 // --- One block alone
 //
 // A band would leave most lanes empty. So the levels of a single block stand in its rows one after another:
