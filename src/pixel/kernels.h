@@ -99,6 +99,9 @@ struct PixelKernels {
   // half. (The SAD of any smaller partition is sad.strided with a stride_a of 16.)
   uint32_t (*sad_with_part_minima)(const Pixel* block, const Pixel* ref, ptrdiff_t ref_stride,
                                    uint16_t minima[8]);
+  // The same with four references at once.
+  void (*four_sads_with_part_minima)(uint32_t results[4], const Pixel* block, const Pixel* const refs[4],
+                                     ptrdiff_t ref_stride, uint16_t minima[8]);
 
   // Motion-compensated luma (8.4.2.2.1) of 8 or 16 columns and rows, written 16 samples apart. `src` is the
   // whole sample that the vector points to, (fx, fy) its fraction in quarter samples. In directions with a

@@ -16,6 +16,7 @@ extern constexpr PixelKernels<Pixel> kPixelKernels = {
     .satd = kBlockMetric<Satd, Pixel>,
     .copy = kBlockCopy<Pixel>,
     .sad_with_part_minima = sad_with_part_minima<Pixel>,
+    .four_sads_with_part_minima = four_sads_with_part_minima<Pixel>,
     .predict_luma = predict_luma<Pixel>,
     .predict_chroma = predict_chroma<Pixel>,
     .predict_cb_and_cr = predict_cb_and_cr<Pixel>,

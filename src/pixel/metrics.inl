@@ -216,14 +216,22 @@ uint32_t lower_part_minima(uint16_t minima[8], const Sum& above, const Sum& belo
 
 #ifndef H264OUT_LEVEL_plain
 // The same for 8-bit samples in vectors. Even the sum of half a block stays below 1 << 15 there.
-inline uint32_t lower_part_minima(uint16_t minima[8], const ByteDifferenceSum& above,
-                                  const ByteDifferenceSum& below) {
+inline __m128i sums_of_parts(const ByteDifferenceSum& above, const ByteDifferenceSum& below) {
   const __m128i quadrants = _mm_packs_epi32(above.halves(), below.halves());  // in 32-bit lanes
   const __m128i halves = _mm_add_epi32(_mm_shuffle_epi32(quadrants, _MM_SHUFFLE(2, 0, 1, 0)),
                                        _mm_shuffle_epi32(quadrants, _MM_SHUFFLE(3, 1, 3, 2)));
-  const __m128i parts = _mm_packs_epi32(quadrants, halves);
+  return _mm_packs_epi32(quadrants, halves);
+}
+
+inline void lower_minima(uint16_t minima[8], __m128i parts) {
   const __m128i old = load_runs<16>(minima, 0);
   store_runs<16>(minima, 0, _mm_sub_epi16(old, _mm_subs_epu16(old, parts)));
+}
+
+inline uint32_t lower_part_minima(uint16_t minima[8], const ByteDifferenceSum& above,
+                                  const ByteDifferenceSum& below) {
+  const __m128i parts = sums_of_parts(above, below);
+  lower_minima(minima, parts);
   return _mm_extract_epi16(parts, 6) + _mm_extract_epi16(parts, 7);
 }
 #endif
@@ -238,6 +246,35 @@ uint32_t sad_with_part_minima(const Pixel* block, const Pixel* ref, ptrdiff_t re
     ref += ref_stride;
   }
   return lower_part_minima(minima, halves[0], halves[1]);
+}
+
+template <typename Pixel>
+void four_sads_with_part_minima(uint32_t results[4], const Pixel* block, const Pixel* const refs[4],
+                                ptrdiff_t ref_stride, uint16_t minima[8]) {
+#ifndef H264OUT_LEVEL_plain
+  if constexpr (sizeof(Pixel) == 1) {
+    const Pixel* const at[4] = {refs[0], refs[1], refs[2], refs[3]};
+    ptrdiff_t offset = 0;
+    ByteDifferenceSum halves[2][4];
+#pragma GCC unroll 2
+    for (int half = 0; half < 2; ++half) {
+#pragma GCC unroll 4
+      for (int y = 8 * half; y < 8 * half + 8; ++y) {
+        const Narrow<Pixel> row = load<16>(block + 16 * y, 0);
+        for (int i = 0; i < 4; ++i) halves[half][i].add_differences(row, load<16>(at[i] + offset, 0));
+        offset += ref_stride;
+      }
+    }
+    __m128i parts[4];
+    for (int i = 0; i < 4; ++i) {
+      parts[i] = sums_of_parts(halves[0][i], halves[1][i]);
+      results[i] = _mm_extract_epi16(parts[i], 6) + _mm_extract_epi16(parts[i], 7);
+    }
+    lower_minima(minima, _mm_min_epi16(_mm_min_epi16(parts[0], parts[1]), _mm_min_epi16(parts[2], parts[3])));
+    return;
+  }
+#endif
+  for (int i = 0; i < 4; ++i) results[i] = sad_with_part_minima(block, refs[i], ref_stride, minima);
 }
 
 }  // namespace

@@ -86,14 +86,22 @@ class WholeSampleSearch {
   // behind it don't count, and must not lower the minima of the parts.
   bool test_four(const MotionVector (&v)[4], int count, uint32_t early_stop) {
     uint32_t sads[4];
-    if (!part_minima_) {
-      const Pixel* const blocks[4] = {at(v[0]), at(v[1]), at(v[2]), at(v[3])};
+    const Pixel* blocks[4];
+    for (int k = 0; k < 4; ++k) blocks[k] = at(v[k < count ? k : 0]);
+    uint16_t minima[8];
+    if (part_minima_) {
+      std::copy_n(part_minima_, 8, minima);
+      pixel_.four_sads_with_part_minima(sads, source_, blocks, step_, minima);
+    } else {
       pixel_.sad.four[width_](sads, source_, blocks, step_, height_);
     }
     for (int k = 0; k < count; ++k) {
-      compare(v[k], part_minima_ ? measure(v[k]) : sads[k]);
-      if (cost_ < early_stop) return true;
+      compare(v[k], sads[k]);
+      if (cost_ >= early_stop) continue;
+      for (int i = 0; part_minima_ && i <= k; ++i) measure(v[i]);
+      return true;
     }
+    if (part_minima_) std::copy_n(minima, 8, part_minima_);
     return false;
   }
 
@@ -132,11 +140,12 @@ class WholeSampleSearch {
       const MotionVector point = points[(first + k) % N];
       blocks[k] = centre + point.y * step_ + point.x;
     }
-    if (part_minima_) {
-      for (uint32_t k = 0; k < count; ++k)
-        sads[k] = pixel_.sad_with_part_minima(source_, blocks[k], step_, part_minima_);
-    } else if (count == 1) {
-      sads[0] = pixel_.sad.strided[width_](source_, blocks[0], 16, step_, height_);
+    if (count == 1) {
+      sads[0] = part_minima_ ? pixel_.sad_with_part_minima(source_, blocks[0], step_, part_minima_)
+                             : pixel_.sad.strided[width_](source_, blocks[0], 16, step_, height_);
+    } else if (part_minima_) {
+      for (uint32_t k = count; k < 4; ++k) blocks[k] = blocks[0];  // must not lower the minima
+      pixel_.four_sads_with_part_minima(sads, source_, blocks, step_, part_minima_);
     } else {
       pixel_.sad.four[width_](sads, source_, blocks, step_, height_);
     }

@@ -144,6 +144,11 @@ class Transcript {
     const uint32_t sad = k_.sad_with_part_minima(block.origin(), ref.origin(), ref.stride(), minima.data());
     note("sad_with_part_minima", 16, 16, {sad});
     note("part minima", 16, 16, std::vector<int64_t>(minima.begin(), minima.end()));
+    const Pixel* const refs[4] = {ref.origin(), ref.origin() + 1, ref.origin() + 3, ref.origin() + 5};
+    uint32_t sads[4];
+    k_.four_sads_with_part_minima(sads, block.origin(), refs, ref.stride(), minima.data());
+    note("four SADs", 16, 16, {sads[0], sads[1], sads[2], sads[3]});
+    note("minima of four", 16, 16, std::vector<int64_t>(minima.begin(), minima.end()));
     const SumAndRange sum = k_.sum_and_range(block.origin());
     note("statistics", 16, 16,
          {k_.deviation4x4(block.origin()), k_.activity(block.origin()), sum.sum, sum.range});
