@@ -24,12 +24,45 @@ bool field_flag_would_be_lost(const SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-uint32_t mb_inter_type_flags(const SliceMbContext<Pixel>& mb) {
+uint32_t mb_inter_type_flags(const SliceMbContext<Pixel>& mb, bool luma_levels) {
   if (!mb.inter.trial().derived) return mb.inter.trial().shape == kPart8x8 ? kMbInter8x8 : kMbInterLarge;
-  const bool residual = mb.luma.trial().job.cbp != 0 ||
-                        (mb.chroma_format != kChroma400 && mb.chroma.trial().job.chroma_cbp != 0);
+  const bool residual =
+      luma_levels || (mb.chroma_format != kChroma400 && mb.chroma.trial().job.chroma_cbp != 0);
   if (!residual && !field_flag_would_be_lost(mb)) return kMbSkip;
   return mb.is_b ? kMbDirect : kMbInterLarge;
+}
+
+// Tries the luma candidate in every way that is allowed.
+template <class Pixel>
+void code_inter_luma(SliceMbContext<Pixel>& mb, const ChromaCost& chroma) {
+  // Both transforms can leave no levels. That is the same candidate, and it is evaluated once.
+  bool tried_without_levels = false;
+  const auto evaluate = [&](uint32_t transform) {
+    const bool has_levels = mb.luma.trial().job.cbp != 0;
+    if (!has_levels && tried_without_levels) return;
+    tried_without_levels |= !has_levels;
+    mb_evaluate_candidate(mb, mb_inter_type_flags(mb, has_levels) | (has_levels ? transform : 0), chroma);
+  };
+  const auto try_prediction = [&] {
+    take_prediction(mb);
+    evaluate(0);
+  };
+
+  // Unless the best candidate so far has no levels either, this one is tried without them in any case.
+  const bool is_tried_without = mb.best_type == 0 || mb.luma.best().job.cbp != 0;
+  if (is_tried_without && mb_inter_type_flags(mb, false) == kMbSkip && mb_skip_beats_levels(mb, chroma))
+    return try_prediction();
+
+  const int32_t transforms = mb.params->settings.TransformType;
+  if (transforms != kOnlyTransform4x4 && mb.cost_floor < mb.best_cost) {
+    mb.residual->code_inter_t8(mb.luma.trial().job, mb.quant8x8);
+    evaluate(kMbTransform8x8);
+  }
+  if (transforms != kOnlyTransform8x8 && mb.cost_floor < mb.best_cost) {
+    mb.residual->code_inter_t4(mb.luma.trial().job, mb.quant4x4);
+    evaluate(0);
+  }
+  if (mb.luma.best().job.cbp != 0 && !tried_without_levels) try_prediction();
 }
 
 }  // namespace
@@ -43,27 +76,7 @@ void mb_code_inter(SliceMbContext<Pixel>& mb) {
     mb.residual->code_chroma[mb.chroma_format - 1](mb.chroma.trial().job, mb.quant_chroma);
     chroma = mb_chroma_cost(mb, false);
   }
-  const int32_t transforms = mb.params->settings.TransformType;
-  // Both transforms can leave no levels. That is the same candidate, and it is evaluated once.
-  bool tried_without_levels = false;
-  const auto evaluate = [&](uint32_t transform) {
-    const bool has_levels = mb.luma.trial().job.cbp != 0;
-    if (!has_levels && tried_without_levels) return;
-    tried_without_levels |= !has_levels;
-    mb_evaluate_candidate(mb, mb_inter_type_flags(mb) | (has_levels ? transform : 0), chroma);
-  };
-  if (transforms != kOnlyTransform4x4 && mb.cost_floor < mb.best_cost) {
-    mb.residual->code_inter_t8(mb.luma.trial().job, mb.quant8x8);
-    evaluate(kMbTransform8x8);
-  }
-  if (transforms != kOnlyTransform8x8 && mb.cost_floor < mb.best_cost) {
-    mb.residual->code_inter_t4(mb.luma.trial().job, mb.quant4x4);
-    evaluate(0);
-  }
-  if (mb.luma.best().job.cbp != 0 && !tried_without_levels) {
-    take_prediction(mb);
-    evaluate(0);
-  }
+  code_inter_luma(mb, chroma);
   if (mb.best_cost < cost_before) {
     mb.chroma.keep();
     mb.inter.keep();

@@ -137,6 +137,18 @@ ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>& mb, bool with_mode) {
 }
 
 template <class Pixel>
+bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma) {
+  if (mb.on.trial_coding) return false;
+  // What a macroblock with a single level takes by the model, in half bits: type, pattern and QP, the
+  // difference of its vector, and the quadrant of the level.
+  const uint32_t headers = 16 + (mb.is_b ? 0 : 4), quadrant = mb.quant4x4.cabac ? 9 : 15;
+  const uint32_t luma = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.pred);
+  // mb_evaluate_candidate() keeps no candidate that is within `cost_floor` of the best one.
+  return cost_of(mb, 0, with_grain_penalty(mb, kMbSkip, luma) + chroma.distortion) + mb.cost_floor <
+         cost_of(mb, (headers + quadrant) / 2, chroma.distortion);
+}
+
+template <class Pixel>
 void take_prediction(SliceMbContext<Pixel>& mb) {
   BlkCodeJob<Pixel>& job = mb.luma.trial().job;
   job.cbp = 0;
@@ -176,6 +188,7 @@ bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const Chrom
   template ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>&, bool);                        \
   template bool mb_evaluate_candidate(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, int); \
   template bool mb_keep_if_better(SliceMbContext<Pixel>&, uint32_t, uint32_t, uint32_t, int);    \
+  template bool mb_skip_beats_levels(const SliceMbContext<Pixel>&, const ChromaCost&);           \
   template void take_prediction(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

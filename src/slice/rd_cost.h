@@ -29,6 +29,11 @@ template <class Pixel>
 bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, uint32_t distortion,
                        int ratio = 32);
 
+// Whether a skipped macroblock with the prediction of mb.luma.trial() costs less than any levels would, even
+// if these left no error in luma.
+template <class Pixel>
+bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma);
+
 // Turns the luma candidate in mb.luma.trial() into one without residual.
 template <class Pixel>
 void take_prediction(SliceMbContext<Pixel>& mb);
