@@ -138,6 +138,13 @@ void predict_chroma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int widt
 template <int W, typename Pixel>
 void predict_both_columns(Pixel* dst, const Pixel* cb, const Pixel* cr, ptrdiff_t stride, int height, int dx,
                           int dy) {
+  if ((dx | dy) == 0) {
+    for (int y = 0; y < height; ++y) {
+      std::memcpy(dst + 8 * y, cb + y * stride, W * sizeof(Pixel));
+      std::memcpy(dst + kCbToCr + 8 * y, cr + y * stride, W * sizeof(Pixel));
+    }
+    return;
+  }
   interpolate_chroma<Pixel>(
       height, dx, dy, [=](int x, int y) { return load_pair<W>(cb + y * stride + x, cr + y * stride + x); },
       [=](int y, const Narrow<Pixel>& samples) { store<W, 2>(dst + 8 * y, kCbToCr, samples); });
