@@ -186,12 +186,76 @@ void fill_b_and_j(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_strid
   }
 }
 
-// Planes g and h have columns -1 to width, planes b and j columns -1 to width - 1. Both are filled by two
-// runs of columns, which overlap so that the second ends at the last column.
+// The columns of the area from number 15 on, for a macroblock. Another run of sixteen columns would be filled
+// for them, so here each lane is a row. The rows are read and written apart, since what has just been stored
+// in pieces takes long to load.
+template <typename Pixel>
+class LastColumns {
+  using T = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
+  static constexpr int kHeight = 16, kRows = kHeight + kAreaExtraRows;
+
+ public:
+  // `src` is the sample in column 15 and row 0.
+  H264OUT_INLINE void read(const Pixel* src, ptrdiff_t stride, int max) {
+    for (int first = 0; first <= kAreaExtraRows; first += kAreaExtraRows) {
+      I16 columns[8];  // from 11 on
+      load_columns(columns, src + (first - 3) * stride - 4, 8 * stride, stride);
+      const auto column = [&](int x) { return widen_to<Wide<Pixel>>(columns[x - 11]); };
+      const Wide<Pixel> sums =
+          six_tap(column(13), column(14), column(15), column(16), column(17), column(18));
+      store(g_[0] + first, column(15));
+      store(g_[1] + first, column(16));
+      store(sums_ + first, sums);
+      store<16>(b_ + first, 0, round_half_sample(sums, max));
+    }
+  }
+
+  // `area` is the place of that sample in plane g.
+  H264OUT_INLINE void write(Pixel* area, int max) const {
+    Pixel h[2][kHeight + 1], j[kHeight + 1];  // from row -1 on
+    for (int first = 0; first < 2; ++first) {
+      for (int x = 0; x < 2; ++x) {
+        const auto row = [&](int y) { return load(g_[x] + first + y); };
+        store<16>(h[x] + first, 0,
+                  round_half_sample(six_tap(row(0), row(1), row(2), row(3), row(4), row(5)), max));
+      }
+      Wide<Pixel> sums[6];
+      for (int y = 0; y < 6; ++y) sums[y] = load(sums_ + first + y);
+      store<16>(j + first, 0, round_centre_sample(sums, max));
+    }
+    for (int y = 0; y < kRows; ++y) {
+      Pixel* const to = area + (y - 3) * kAreaPitch;
+      to[0] = static_cast<Pixel>(g_[0][y]);
+      to[1] = static_cast<Pixel>(g_[1][y]);
+      to[kAreaPlane] = b_[y];
+    }
+    for (int y = 0; y <= kHeight; ++y) {
+      Pixel* const to = area + (y - 1) * kAreaPitch;
+      to[2 * kAreaPlane] = h[0][y];
+      to[2 * kAreaPlane + 1] = h[1][y];
+      to[3 * kAreaPlane] = j[y];
+    }
+  }
+
+ private:
+  alignas(64) T g_[2][kRows], sums_[kRows];
+  Pixel b_[kRows];
+};
+
+// Planes g and h have columns -1 to width, planes b and j columns -1 to width - 1. But for macroblocks, both
+// are filled by two runs of columns, which overlap so that the second ends at the last column.
 template <typename Pixel>
 void fill_half_sample_area(Pixel* area, const Pixel* src, ptrdiff_t src_stride, int width, int height,
                            int max) {
   Pixel* origin = area + kAreaOrigin;
+  if (width == 16 && height == 16) {
+    LastColumns<Pixel> last;
+    last.read(src + 15, src_stride, max);
+    fill_g_and_h<16>(origin - 1, src - 1, src_stride, 0, height, max);
+    fill_b_and_j<16>(origin - 1, src - 1, src_stride, 0, height, max);
+    last.write(origin + 15, max);
+    return;
+  }
   if (width + 2 <= 16) {
     fill_g_and_h<8>(origin - 1, src - 1, src_stride, width - 6, height, max);
     fill_b_and_j<8>(origin - 1, src - 1, src_stride, width - 7, height, max);
