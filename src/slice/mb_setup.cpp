@@ -54,6 +54,7 @@ template <class Pixel>
       for (int y = 0; y < rows; ++y)
         __builtin_prefetch(planes[i]->plane<Pixel>(component) + ahead + y * mb.step[c]);
   }
+  if (mb.is_b) __builtin_prefetch(mb.refs->list[1][0]->motion + mb.address + 4);
   for (const int32_t address : {mb.address + 4, mb.neighbour[kMbB] + 3}) {
     const auto* const info = reinterpret_cast<const char*>(mb.records.info.data() + address);
     for (size_t i = 0; i < sizeof(MbInfo); i += 64) __builtin_prefetch(info + i);

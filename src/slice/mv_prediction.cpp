@@ -29,12 +29,14 @@ struct PartNeighbours {
   NeighbourMotion a, b, c;
   NeighbourMotion first_choice;  // for 16x8 and 8x16 partitions, the neighbour that counts alone if it fits
 
-  MotionVector predict(int ref) const {
+  MotionVector middle() const { return {median(a.mv.x, b.mv.x, c.mv.x), median(a.mv.y, b.mv.y, c.mv.y)}; }
+  MotionVector predict(int ref, MotionVector middle) const {
     if (first_choice.available && first_choice.ref == ref) return first_choice.mv;
     const bool in_a = a.ref == ref, in_b = b.ref == ref, in_c = c.ref == ref;
     if (in_a + in_b + in_c == 1) return in_a ? a.mv : in_b ? b.mv : c.mv;
-    return {median(a.mv.x, b.mv.x, c.mv.x), median(a.mv.y, b.mv.y, c.mv.y)};
+    return middle;
   }
+  MotionVector predict(int ref) const { return predict(ref, middle()); }
 };
 
 template <class Pixel>
@@ -120,7 +122,9 @@ template <class Pixel>
 void mb_mv_pred_block(SliceMbContext<Pixel>& mb, const Motion& decided, const Part& part) {
   for (int list = 0; list < mb.lists(); ++list) {
     const PartNeighbours neighbours = neighbours_of(mb, decided, part, list);
-    for (int ref = 0; ref < mb.refs->count[list]; ++ref) mb.predictor[list][ref] = neighbours.predict(ref);
+    const MotionVector middle = neighbours.middle();
+    for (int ref = 0; ref < mb.refs->count[list]; ++ref)
+      mb.predictor[list][ref] = neighbours.predict(ref, middle);
   }
 }
 
@@ -149,12 +153,15 @@ bool mb_mv_pred_bdirect(SliceMbContext<Pixel>& mb) {
     mb.derived = {};
     return true;
   }
-  for (const Part& part : parts_of(kPart8x8)) {
-    const bool still = (ref[0] == 0 || ref[1] == 0) && mb_direct_colocated_is_still(mb, part.quadrant());
-    for (int list = 0; list < 2; ++list) {
-      const bool moves = ref[list] > 0 || (ref[list] == 0 && !still);
-      if (moves && !is_permitted(mb, vector[list])) return false;
-      mb.derived.set(list, part, moves ? vector[list] : MotionVector{}, ref[list]);
+  uint32_t still = 0;
+  for (int q = 0; q < 4 && (ref[0] == 0 || ref[1] == 0); ++q)
+    still |= uint32_t{mb_direct_colocated_is_still(mb, q)} << q;
+  for (int list = 0; list < 2; ++list) {
+    const uint32_t moving = ref[list] > 0 ? 15 : ref[list] == 0 ? 15 & ~still : 0;
+    if (moving != 0 && !is_permitted(mb, vector[list])) return false;
+    for (int q = 0; q < 4; ++q) {
+      mb.derived.mv[list][q] = (moving >> q & 1) != 0 ? vector[list] : MotionVector{};
+      mb.derived.ref[list][q] = static_cast<int8_t>(ref[list]);
     }
   }
   return true;
