@@ -106,21 +106,34 @@ class WholeSampleSearch {
   }
 
   // Tests `count` points around the best vector so far, from number `first` on. Returns the number of the one
-  // that is the new best, or -1.
+  // that is the new best, or -1. Most searches end after one whole ring, for which all numbers are constants.
   template <size_t N>
   int test_around(const MotionVector (&points)[N], uint32_t first, uint32_t count) {
+    return count == N ? test_points(points, 0, N) : test_points(points, first, count);
+  }
+
+  template <size_t N>
+  [[gnu::always_inline]] int test_points(const MotionVector (&points)[N], uint32_t first, uint32_t count) {
+    const Pixel* const centre = at(best_);
     const uint8_t *const columns = column_costs_ + best_.x, *const rows = row_costs_ + best_.y;
     uint32_t lowest = cost_;
     int moved = -1;
+#pragma GCC unroll 2
     for (uint32_t i = 0; i < count; i += 4) {
       const uint32_t tested = std::min(count - i, 4u);
-      uint32_t sads[4];
-      measure_around(points, first + i, tested, sads);
-      for (uint32_t k = 0; k < tested; ++k) {
-        const uint32_t number = (first + i + k) % N;
-        const MotionVector point = points[number];
-        const uint32_t cost = sads[k] + (static_cast<uint32_t>(columns[point.x] + rows[point.y]) << depth_);
-        moved = cost < lowest ? static_cast<int>(number) : moved;
+      const Pixel* blocks[4];
+      uint32_t sads[4], vectors[4];
+#pragma GCC unroll 4
+      for (uint32_t k = 0; k < 4; ++k) {
+        const MotionVector point = points[(first + i + (k < tested ? k : 0)) % N];
+        blocks[k] = centre + point.y * step_ + point.x;
+        vectors[k] = static_cast<uint32_t>(columns[point.x] + rows[point.y]) << depth_;
+      }
+      measure_blocks(blocks, tested, sads);
+#pragma GCC unroll 4
+      for (uint32_t k = 0; k < 4; ++k) {
+        const uint32_t cost = sads[k < tested ? k : 0] + vectors[k];
+        moved = cost < lowest ? static_cast<int>((first + i + k) % N) : moved;
         lowest = std::min(cost, lowest);
       }
     }
@@ -131,20 +144,12 @@ class WholeSampleSearch {
     return moved;
   }
 
-  template <size_t N>
-  void measure_around(const MotionVector (&points)[N], uint32_t first, uint32_t count,
-                      uint32_t (&sads)[4]) const {
-    const Pixel* const centre = at(best_);
-    const Pixel* blocks[4];
-    for (uint32_t k = 0; k < 4; ++k) {
-      const MotionVector point = points[(first + k) % N];
-      blocks[k] = centre + point.y * step_ + point.x;
-    }
-    if (count == 1) {
+  // Where fewer than four are tested, the others are the first once more.
+  void measure_blocks(const Pixel* const (&blocks)[4], uint32_t tested, uint32_t (&sads)[4]) const {
+    if (tested == 1) {
       sads[0] = part_minima_ ? pixel_.sad_with_part_minima(source_, blocks[0], step_, part_minima_)
                              : pixel_.sad.strided[width_](source_, blocks[0], 16, step_, height_);
     } else if (part_minima_) {
-      for (uint32_t k = count; k < 4; ++k) blocks[k] = blocks[0];  // must not lower the minima
       pixel_.four_sads_with_part_minima(sads, source_, blocks, step_, part_minima_);
     } else {
       pixel_.sad.four[width_](sads, source_, blocks, step_, height_);

@@ -43,6 +43,22 @@ constexpr auto kAreaBlocks = [] {
   return blocks;
 }();
 
+// The blocks of the eight positions around a centre: first half a sample around the whole one, then a quarter
+// around each half-sample position.
+struct Ring {
+  AreaBlocks blocks[8];
+};
+constexpr auto kRings = [] {
+  std::array<Ring, 10> rings{};
+  for (int i = 0; i < 8; ++i) {
+    rings[0].blocks[i] = area_blocks(2 * kAround[i].x, 2 * kAround[i].y);
+    for (int centre = 0; centre < 9; ++centre)
+      rings[1 + centre].blocks[i] =
+          area_blocks(2 * (centre % 3 - 1) + kAround[i].x, 2 * (centre / 3 - 1) + kAround[i].y);
+  }
+  return rings;
+}();
+
 // The half-sample area of a partition around a whole-sample vector. That of the whole macroblock serves its
 // partitions too, where they have moved with it.
 template <class Pixel>
@@ -145,14 +161,13 @@ class Refinement {
   // Tries the eight positions around an offset, `step` quarter samples away.
   void try_around(int x, int y, int step) {
     const bool weighted = weights_.changes_luma();
-    AreaBlocks around[8];
-    for (int i = 0; i < 8; ++i) around[i] = blocks_at(x + step * kAround[i].x, y + step * kAround[i].y);
+    const AreaBlocks(&around)[8] = kRings[step == 2 ? 0 : 5 + x / 2 + 3 * (y / 2)].blocks;
     uint32_t sads[8], vector_costs[8];
     measure_vectors(x, y, step, vector_costs);
     if (!weighted) measure_around(around, step, sads);
+    if (!weighted && !mb_.on.hadamard) return take_cheapest(x, y, step, sads, vector_costs);
     for (int i = 0; i < 8; ++i) {
       const uint32_t limit = best_.cost() > vector_costs[i] ? best_.cost() - vector_costs[i] : 0;
-      if (!weighted && !mb_.on.hadamard && sads[i] >= limit) continue;
       const int dx = x + step * kAround[i].x, dy = y + step * kAround[i].y;
       const AreaBlocks& blocks = around[i];
       alignas(64) Pixel block[256];
@@ -180,6 +195,25 @@ class Refinement {
       offset_x_ = dx;
       offset_y_ = dy;
     }
+  }
+
+  // Does the same where only SADs count, without a branch.
+  void take_cheapest(int x, int y, int step, const uint32_t (&sads)[8], const uint32_t (&vector_costs)[8]) {
+    const uint32_t grain = step == 1 ? grain_ : 0;
+    uint32_t lowest = best_.cost();
+    int found = -1;
+#pragma GCC unroll 8
+    for (int i = 0; i < 8; ++i) {
+      const uint32_t cost = sads[i] + sads[i] * grain / 64 + vector_costs[i];
+      found = cost < lowest ? i : found;
+      lowest = std::min(cost, lowest);
+    }
+    if (found < 0) return;
+    offset_x_ = x + step * kAround[found].x;
+    offset_y_ = y + step * kAround[found].y;
+    best_.vector = quarter(offset_x_, offset_y_);
+    best_.vector_cost = vector_costs[found];
+    best_.distortion = lowest - vector_costs[found];
   }
 
   void measure_vectors(int x, int y, int step, uint32_t costs[8]) const {
