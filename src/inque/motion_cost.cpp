@@ -63,7 +63,7 @@ struct MotionCost<Pixel>::Search {
   int32_t best_cost = INT32_MAX;
 
   std::array<AnalysisVector, 5> candidates = {};
-  size_t candidate_count = 0;
+  size_t candidate_count = 0, checked = 0;
 
   void add_candidate(AnalysisVector v) {
     v = window.clamp(v);
@@ -86,10 +86,13 @@ struct MotionCost<Pixel>::Search {
     return true;
   }
 
-  void check_candidates() {
-    for (size_t i = 0; i < candidate_count && best_cost >= kEarlyExit; ++i)
-      improves(candidates[i],
-               setup.kernels_.sad.strided[kWidth16](block, at(candidates[i]), 16, setup.stride_, 16));
+  // Tests the candidates added since the last call, until one is good enough. Returns whether none is.
+  bool check_candidates() {
+    for (; checked < candidate_count && best_cost >= kEarlyExit; ++checked) {
+      const AnalysisVector v = candidates[checked];
+      improves(v, setup.kernels_.sad.strided[kWidth16](block, at(v), 16, setup.stride_, 16));
+    }
+    return best_cost >= kEarlyExit;
   }
 
   // Tries `count` points of a diamond around `centre`, from index `first` on. Returns the index of the best
@@ -174,15 +177,15 @@ int32_t MotionCost<Pixel>::inter_cost(const Pixel* block, const Pixel* plane, in
                 .origin = plane + 16 * (row * stride_ + column),
                 .predicted = {median(left.x, above.x, above_left.x), median(left.y, above.y, above_left.y)}};
   search.add_candidate(search.predicted);
-  if (has_left) search.add_candidate(left);
-  if (has_above) search.add_candidate(above);
-  if (has_left && has_above) search.add_candidate(above_left);
-  search.add_candidate({});
-
-  search.check_candidates();
-  if (search.best_cost >= kEarlyExit) {
-    search.large_diamonds();
-    search.small_diamond();
+  if (search.check_candidates()) {
+    if (has_left) search.add_candidate(left);
+    if (has_above) search.add_candidate(above);
+    if (has_left && has_above) search.add_candidate(above_left);
+    search.add_candidate({});
+    if (search.check_candidates()) {
+      search.large_diamonds();
+      search.small_diamond();
+    }
   }
   vectors[column] = search.best;
   return std::max(1, search.best_cost - search.vector_cost(search.best) - kEarlyExit);
