@@ -30,11 +30,6 @@ void find_neighbours(SliceMbContext<Pixel>& mb, int column) {
   }
 }
 
-template <class Pixel>
-Pixel* plane_row(const Planes& planes, int component, ptrdiff_t stride, int line) {
-  return planes.plane<Pixel>(component) + line * stride;
-}
-
 // The processor's own prefetcher cannot follow as many rows as a macroblock has, and what other threads have
 // written lies in their caches. A cache line holds a row of several macroblocks, so each of them asks for its
 // share of the lines ahead. This must be inlined: the compiler drops calls of a function that does nothing
@@ -126,22 +121,24 @@ void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pai
 
   mb.x = 16 * column;
   mb.y = !mb.mbaff ? 16 * row : field_pair ? 16 * row : 32 * row + 16 * bottom_of_pair;
-  const PlaneGeometry* geometry[2] = {&params.luma, &params.chroma};
-  const int height[2] = {16, mb.chroma_height()}, cell_width[2] = {16, mb.chroma_width()};
-  const Pixel* from[3] = {};
-  for (int component = 0; component < (mb.chroma_format == kChroma400 ? 1 : 3); ++component) {
-    const int c = component != 0;
-    const ptrdiff_t stride = geometry[c]->stride;
-    mb.step[c] = stride << mb.field;
-    const int pair_line = 2 * row * height[c] + (field_pair ? bottom_of_pair : height[c] * bottom_of_pair);
-    const int line = mb.mbaff ? pair_line : (row * height[c]) << mb.field;
-    mb.recon[component] =
-        plane_row<Pixel>(picture.recon->planes, component, stride, line) + column * cell_width[c];
-    from[component] =
-        plane_row<Pixel>(picture.source_planes, component, stride, line) + column * cell_width[c];
-    mb.pixel->copy.strided[cell_width[c] >> 3](mb.source[component], from[component], cell_width[c],
-                                               mb.step[c], height[c]);
-  }
+  // Moves to the macroblock in the luma plane, or in both chroma planes.
+  const auto locate_planes = [&](int first, int last, const PlaneGeometry& geometry, int width, int height) {
+    const ptrdiff_t stride = geometry.stride, step = stride << mb.field;
+    const int line = !mb.mbaff    ? (row * height) << mb.field
+                     : field_pair ? 2 * row * height + bottom_of_pair
+                                  : (2 * row + bottom_of_pair) * height;
+    const ptrdiff_t at = line * stride + column * width;
+    mb.step[first != 0] = step;
+    for (int component = first; component <= last; ++component) {
+      mb.recon[component] = picture.recon->planes.template plane<Pixel>(component) + at;
+      mb.pixel->copy.strided[width >> 3](mb.source[component],
+                                         picture.source_planes.template plane<Pixel>(component) + at, width,
+                                         step, height);
+    }
+  };
+  locate_planes(0, 0, params.luma, 16, 16);
+  if (mb.chroma_format != kChroma400)
+    locate_planes(1, 2, params.chroma, mb.chroma_width(), mb.chroma_height());
   prefetch(mb, column);
   clean_source(mb);
 }

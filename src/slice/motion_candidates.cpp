@@ -22,9 +22,11 @@ void me_candidate_add(SliceMbContext<Pixel>& mb, uint32_t cost, MotionVector qua
 template <class Pixel>
 void me_candidates_from_neighbours(SliceMbContext<Pixel>& mb) {
   static constexpr int8_t kAround[4][2] = {{-1, 0}, {0, -1}, {16, -1}, {-1, -1}};  // A, B, C, D
+  int32_t neighbours[4];
+#pragma GCC unroll 4
+  for (int i = 0; i < 4; ++i) neighbours[i] = locate(mb, kAround[i][0], kAround[i][1]).address;
   for (int list = 0; list < mb.lists(); ++list)
-    for (const auto& at : kAround) {
-      const int32_t neighbour = locate(mb, at[0], at[1]).address;
+    for (const int32_t neighbour : neighbours) {
       if (neighbour < 0) continue;
       const MbSearchHint& hint = mb.records.hints[static_cast<size_t>(neighbour)];
       me_candidate_add(mb, hint.best_pred_cost, hint.mv16x16[list], list);

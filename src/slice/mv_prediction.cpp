@@ -104,6 +104,8 @@ template <class Pixel>
 void read_neighbour_motion(SliceMbContext<Pixel>& mb) {
 #pragma GCC unroll 7
   for (int i = 0; i < kBeside; ++i) {
+    const bool for_partitions = i == kLeft1 || i == kAbove1 || i == kAboveLeft1;
+    if (for_partitions && mb.on.sub_blocks == kNoPartitions) continue;
     const BlockLocation at = locate(mb, kBesideAt[i].x, kBesideAt[i].y);
     if (at.address < 0) {
       mb.beside[0][i] = mb.beside[1][i] = {};
