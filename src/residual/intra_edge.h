@@ -1,5 +1,7 @@
 #pragma once
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
@@ -54,6 +56,34 @@ uint32_t load_block_edge(const Pixel* plane, ptrdiff_t step, const IntraAvailabi
                      : x < kLast ? (x & y & 1) == 0
                                  : false;
 
+  uint32_t available = 0;
+  if (top) available |= kEdgeTop;
+  if (corner) available |= kEdgeCorner;
+  if (x > 0 || has_left(py)) available |= kEdgeLeft;
+
+  if constexpr (N == 4 && sizeof(Pixel) == 1) {
+    // Kernels load the edge as vectors. So it is put together in registers: a vector that was stored in
+    // pieces takes long to load.
+    uint64_t row = 0, column = 0, first = 0;
+    if (top && right) {
+      std::memcpy(&row, above, 8);
+    } else if (top) {
+      std::memcpy(&row, above, 4);
+      row |= (row >> 24) * 0x0101010100000000;
+    }
+    if ((available & kEdgeLeft) != 0)
+      for (int i = 0; i < 4; ++i) column = column << 8 | left[i * left_step];
+    if (corner) first = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
+    const auto store = [&](int at, uint64_t low, uint64_t high) {
+      _mm_store_si128(reinterpret_cast<__m128i*>(edge.run + at),
+                      _mm_set_epi64x(static_cast<int64_t>(high), static_cast<int64_t>(low)));
+    };
+    static_assert(IntraEdge<Pixel>::kCorner == 16);
+    store(0, 0, column << 32);
+    store(16, row << 8 | first, row >> 56);
+    return available;
+  }
+
   if (top) {
     std::memcpy(&edge.top(0), above, N * sizeof(Pixel));
     if (right)
@@ -64,11 +94,6 @@ uint32_t load_block_edge(const Pixel* plane, ptrdiff_t step, const IntraAvailabi
   if (x > 0 || has_left(py))
     for (int i = 0; i < N; ++i) edge.left(i) = left[i * left_step];
   if (corner) edge.corner() = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
-
-  uint32_t available = 0;
-  if (top) available |= kEdgeTop;
-  if (corner) available |= kEdgeCorner;
-  if (x > 0 || has_left(py)) available |= kEdgeLeft;
   return available;
 }
 

@@ -93,7 +93,14 @@ int cheapest_mode(const SliceMbContext<Pixel>& mb, const IntraTrials<Pixel, N>& 
   };
   const int32_t bonus = NxN<Pixel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred);
   int32_t lowest = cost_of(expected) - kPlaces * bonus;
-  for (int i = 0; i < kIntraNxNModes; ++i) lowest = std::min(lowest, cost_of(kOrder[i]) + 1 + i);
+  constexpr uint32_t kAllModes = (1 << kIntraNxNModes) - 1;
+  if (trials.modes == kAllModes) {
+#pragma GCC unroll 9
+    for (int i = 0; i < kIntraNxNModes; ++i)
+      lowest = std::min(lowest, kPlaces * static_cast<int32_t>(trials.cost[kOrder[i]]) + 1 + i);
+  } else {
+    for (int i = 0; i < kIntraNxNModes; ++i) lowest = std::min(lowest, cost_of(kOrder[i]) + 1 + i);
+  }
   cost = lowest >> kPlaceBits;
   const int place = lowest & (kPlaces - 1);
   return place == 0 ? expected : kOrder[place - 1];
