@@ -214,10 +214,12 @@ bool mb_decide_partition(SliceMbContext<Pixel>& mb, PartShape shape) {
 
 template <class Pixel>
 bool mb_decide_inter16x16(SliceMbContext<Pixel>& mb) {
-  mb_mv_pred_block(mb, mb.derived, kWholeMb);
+  // Direct macroblocks send no vectors, so in B pictures only a search needs their prediction.
+  if (!mb.is_b) mb_mv_pred_block(mb, mb.derived, kWholeMb);
   uint32_t best = mb_eval_skip_direct(mb);
   if (!kIsDeep<Pixel>) best = with_grain_penalty(mb, best);
   if (best > mb.pred_stop_cost[0]) {
+    if (mb.is_b) mb_mv_pred_block(mb, mb.derived, kWholeMb);
     me_candidates_init_16x16(mb);
     me_motion_search(mb, kWholeMb, mb.whole);
     uint32_t cost[3] = {kNoCost, kNoCost, kNoCost};

@@ -37,11 +37,14 @@ template <class Pixel>
 void code_inter_luma(SliceMbContext<Pixel>& mb, const ChromaCost& chroma) {
   // Both transforms can leave no levels. That is the same candidate, and it is evaluated once.
   bool tried_without_levels = false;
+  const uint32_t errors = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.pred);
   const auto evaluate = [&](uint32_t transform) {
-    const bool has_levels = mb.luma.trial().job.cbp != 0;
-    if (!has_levels && tried_without_levels) return;
-    tried_without_levels |= !has_levels;
-    mb_evaluate_candidate(mb, mb_inter_type_flags(mb, has_levels) | (has_levels ? transform : 0), chroma);
+    if (mb.luma.trial().job.cbp != 0) {
+      mb_evaluate_candidate(mb, mb_inter_type_flags(mb, true) | transform, chroma);
+    } else if (!tried_without_levels) {
+      tried_without_levels = true;
+      mb_evaluate_measured(mb, mb_inter_type_flags(mb, false), chroma, errors);
+    }
   };
   const auto try_prediction = [&] {
     take_prediction(mb);
@@ -50,7 +53,8 @@ void code_inter_luma(SliceMbContext<Pixel>& mb, const ChromaCost& chroma) {
 
   // Unless the best candidate so far has no levels either, this one is tried without them in any case.
   const bool is_tried_without = mb.best_type == 0 || mb.luma.best().job.cbp != 0;
-  if (is_tried_without && mb_inter_type_flags(mb, false) == kMbSkip && mb_skip_beats_levels(mb, chroma))
+  if (is_tried_without && mb_inter_type_flags(mb, false) == kMbSkip &&
+      mb_skip_beats_levels(mb, chroma, errors))
     return try_prediction();
 
   const int32_t transforms = mb.params->settings.TransformType;

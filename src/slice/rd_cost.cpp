@@ -137,14 +137,15 @@ ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>& mb, bool with_mode) {
 }
 
 template <class Pixel>
-bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma) {
+bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma,
+                          uint32_t luma_distortion) {
   if (mb.on.trial_coding) return false;
   // What a macroblock with a single level takes by the model, in half bits: type, pattern and QP, the
   // difference of its vector, and the quadrant of the level.
   const uint32_t headers = 16 + (mb.is_b ? 0 : 4), quadrant = mb.quant4x4.cabac ? 9 : 15;
-  const uint32_t luma = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.pred);
   // mb_evaluate_candidate() keeps no candidate that is within `cost_floor` of the best one.
-  return cost_of(mb, 0, with_grain_penalty(mb, kMbSkip, luma) + chroma.distortion) + mb.cost_floor <
+  return cost_of(mb, 0, with_grain_penalty(mb, kMbSkip, luma_distortion) + chroma.distortion) +
+             mb.cost_floor <
          cost_of(mb, (headers + quadrant) / 2, chroma.distortion);
 }
 
@@ -174,7 +175,13 @@ bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, 
 template <class Pixel>
 bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma, int ratio) {
   const uint32_t luma = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.recon);
-  const uint32_t distortion = with_grain_penalty(mb, type, luma) + chroma.distortion;
+  return mb_evaluate_measured(mb, type, chroma, luma, ratio);
+}
+
+template <class Pixel>
+bool mb_evaluate_measured(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma,
+                          uint32_t luma_distortion, int ratio) {
+  const uint32_t distortion = with_grain_penalty(mb, type, luma_distortion) + chroma.distortion;
   const uint32_t known_cost = cost_of(mb, chroma.bits, distortion);
   if (mb.best_cost <= known_cost + mb.cost_floor) return false;
 
@@ -184,11 +191,12 @@ bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const Chrom
   return mb_keep_if_better(mb, type, bits, distortion, ratio);
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                                               \
-  template ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>&, bool);                        \
-  template bool mb_evaluate_candidate(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, int); \
-  template bool mb_keep_if_better(SliceMbContext<Pixel>&, uint32_t, uint32_t, uint32_t, int);    \
-  template bool mb_skip_beats_levels(const SliceMbContext<Pixel>&, const ChromaCost&);           \
+#define H264OUT_INSTANTIATE(Pixel)                                                                        \
+  template ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>&, bool);                                 \
+  template bool mb_evaluate_candidate(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, int);          \
+  template bool mb_keep_if_better(SliceMbContext<Pixel>&, uint32_t, uint32_t, uint32_t, int);             \
+  template bool mb_skip_beats_levels(const SliceMbContext<Pixel>&, const ChromaCost&, uint32_t);          \
+  template bool mb_evaluate_measured(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, uint32_t, int); \
   template void take_prediction(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

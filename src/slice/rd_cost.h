@@ -29,10 +29,16 @@ template <class Pixel>
 bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, uint32_t distortion,
                        int ratio = 32);
 
-// Whether a skipped macroblock with the prediction of mb.luma.trial() costs less than any levels would, even
-// if these left no error in luma.
+// The same with the squared error of luma, where that is known.
 template <class Pixel>
-bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma);
+bool mb_evaluate_measured(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma,
+                          uint32_t luma_distortion, int ratio = 32);
+
+// Whether a skipped macroblock with this squared error of luma costs less than any levels would, even if
+// these left no error in luma.
+template <class Pixel>
+bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma,
+                          uint32_t luma_distortion);
 
 // Turns the luma candidate in mb.luma.trial() into one without residual.
 template <class Pixel>
