@@ -32,9 +32,7 @@ class WholeSampleSearch {
   // The sum of the costs of the vectors that were tested, without the differences of samples. It leaves out
   // those that walk() tries around another.
   uint32_t vector_cost_sum() const { return vector_cost_sum_; }
-  uint32_t vector_cost(MotionVector v) const {
-    return static_cast<uint32_t>(column_costs_[v.x] + row_costs_[v.y]) << depth_;
-  }
+  uint32_t vector_cost(MotionVector v) const { return scaled(column_costs_[v.x] + row_costs_[v.y]); }
 
   void test(MotionVector v) { compare(v, measure(v)); }
 
@@ -68,6 +66,9 @@ class WholeSampleSearch {
 
  private:
   const Pixel* at(MotionVector v) const { return plane_ + v.y * step_ + v.x; }
+
+  // Brings a cost to the depth of the samples.
+  uint32_t scaled(int cost) const { return static_cast<uint32_t>(cost) << (sizeof(Pixel) == 1 ? 0 : depth_); }
 
   uint32_t measure(MotionVector v) const {
     return part_minima_ ? pixel_.sad_with_part_minima(source_, at(v), step_, part_minima_)
@@ -127,7 +128,7 @@ class WholeSampleSearch {
       for (uint32_t k = 0; k < 4; ++k) {
         const MotionVector point = points[(first + i + (k < tested ? k : 0)) % N];
         blocks[k] = centre + point.y * step_ + point.x;
-        vectors[k] = static_cast<uint32_t>(columns[point.x] + rows[point.y]) << depth_;
+        vectors[k] = scaled(columns[point.x] + rows[point.y]);
       }
       measure_blocks(blocks, tested, sads);
 #pragma GCC unroll 4

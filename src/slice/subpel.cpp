@@ -198,13 +198,14 @@ class Refinement {
   }
 
   // Does the same where only SADs count, without a branch.
-  void take_cheapest(int x, int y, int step, const uint32_t (&sads)[8], const uint32_t (&vector_costs)[8]) {
-    const uint32_t grain = step == 1 ? grain_ : 0;
+  void take_cheapest(int x, int y, int step, uint32_t (&sads)[8], const uint32_t (&vector_costs)[8]) {
+    if (step == 1 && grain_ != 0)
+      for (uint32_t& sad : sads) sad += sad * grain_ / 64;
     uint32_t lowest = best_.cost();
     int found = -1;
 #pragma GCC unroll 8
     for (int i = 0; i < 8; ++i) {
-      const uint32_t cost = sads[i] + sads[i] * grain / 64 + vector_costs[i];
+      const uint32_t cost = sads[i] + vector_costs[i];
       found = cost < lowest ? i : found;
       lowest = std::min(cost, lowest);
     }
