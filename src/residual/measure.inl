@@ -19,7 +19,7 @@ constexpr SizeCosts kSizeCosts = [] {
   return costs;
 }();
 
-// Adds up what groups of levels cost, with hardly a branch: which levels there are cannot be predicted.
+// Adds up what groups of levels cost, without a branch: which levels there are cannot be predicted.
 class LevelCosts {
  public:
   // Returns the number of places up to the last that is not zero.
@@ -30,9 +30,17 @@ class LevelCosts {
 #else
     add_bits(size, 1, 8);
 #endif
-    if (any_lane(size >> 4)) [[unlikely]]
-      add_bits(size, 16, 16384);
+    sizes_ = sizes_ | size;
     return lanes_in_use(is_less(I16{}, size));
+  }
+
+  // Whether there are levels whose size has more than four bits. All groups then have to be passed to
+  // add_large(), too.
+  H264OUT_INLINE bool has_large() const {
+    return any_lane(sizes_ >> 4);
+  }
+  H264OUT_INLINE void add_large(const I16& levels) {
+    add_bits(abs(levels), 16, 16384);
   }
 
   H264OUT_INLINE uint32_t total(uint32_t places) const {
@@ -47,7 +55,7 @@ class LevelCosts {
       sum_ = sum_ + masked(splat<int16_t>(kPerBit), is_less(splat(static_cast<int16_t>(bit - 1)), size));
   }
 
-  I16 sum_ = {};
+  I16 sum_ = {}, sizes_ = {};
 };
 
 // Loads a group of levels. A group that is not `coded` (0) holds no defined levels, and counts as zeros.
@@ -55,47 +63,72 @@ inline I16 load_group(const int16_t* levels, uint32_t coded) {
   return masked(load(levels), splat(static_cast<int16_t>(-coded)));
 }
 
-inline uint32_t cost_of_8x8(const int16_t* levels) {
-  LevelCosts costs;
-  uint32_t places = 0;
-#pragma GCC unroll 4
-  for (int i = 0; i < 64; i += 16) {
-    const uint32_t used = costs.add(load(levels + i));
-    places = used != 0 ? i + used : places;
+// Passes the groups of luma in quadrants with levels to `take`, with zeros for those that are not coded.
+template <typename Pixel, typename Take>
+H264OUT_INLINE void for_each_group(const BlkCodeJob<Pixel>& job, bool split8x8, Take take) {
+  const I16 coded = splat(static_cast<int16_t>(job.nz_mask));
+  const int second_row = split8x8 ? 32 : 64;
+  for (uint32_t rest = job.cbp & 15; rest != 0; rest &= rest - 1) {
+    const int q = __builtin_ctz(rest), block = 2 * (q & 1) + 4 * (q & 2);
+    const int16_t* const levels = job.ac_levels + (split8x8 ? 64 * q : 16 * block);
+    // The bit of each block is moved to the top, from where it fills its lane.
+    const I16 bits = coded << block;
+    take(masked(load(levels), bits >> 15));
+    take(masked(load(levels + 16), bits << 1 >> 15));
+    take(masked(load(levels + second_row), bits << 4 >> 15));
+    take(masked(load(levels + second_row + 16), bits << 5 >> 15));
   }
-  return costs.total(places);
+}
+
+template <typename Pixel>
+H264OUT_INLINE uint32_t bits_of_8x8(const BlkCodeJob<Pixel>& job) {
+  LevelCosts costs;
+  uint32_t places = 0, blocks = 0;
+  for (uint32_t rest = job.cbp & 15; rest != 0; rest &= rest - 1, ++blocks) {
+    const int16_t* const levels = job.ac_levels + 64 * __builtin_ctz(rest);
+    uint32_t last = 0;
+#pragma GCC unroll 4
+    for (int i = 0; i < 64; i += 16) {
+      const uint32_t used = costs.add(load(levels + i));
+      last = used != 0 ? i + used : last;
+    }
+    places += last;
+  }
+  if (costs.has_large()) [[unlikely]]
+    for (uint32_t rest = job.cbp & 15; rest != 0; rest &= rest - 1)
+      for (int i = 0; i < 64; i += 16) costs.add_large(load(job.ac_levels + 64 * __builtin_ctz(rest) + i));
+  return kPerBlock * blocks + costs.total(places);
 }
 
 template <typename Pixel>
 uint32_t luma_bits(const BlkCodeJob<Pixel>& job, LevelGroups groups) {
-  uint32_t cost = 0;
-  for (uint32_t rest = job.cbp & 15; rest != 0; rest &= rest - 1) {
-    const int q = __builtin_ctz(rest);
-    if (groups == LevelGroups::of8x8) {
-      cost += kPerBlock + cost_of_8x8(job.ac_levels + 64 * q);
-      continue;
+  if (groups == LevelGroups::of8x8) return bits_of_8x8(job);
+  const bool split8x8 = groups == LevelGroups::split8x8;
+  LevelCosts costs;
+  uint32_t places = 0, blocks = 0;
+  for_each_group(job, split8x8, [&](const I16& levels) {
+    places += costs.add(levels);
+    ++blocks;
+  });
+  if (costs.has_large()) [[unlikely]]
+    for_each_group(job, split8x8, [&](const I16& levels) { costs.add_large(levels); });
+  // The place of a DC level that is coded apart is empty.
+  if (groups == LevelGroups::without_dc)
+    for (uint32_t rest = job.cbp & 15; rest != 0; rest &= rest - 1) {
+      const int q = __builtin_ctz(rest);
+      const uint32_t coded = job.nz_mask >> (10 - 2 * (q & 1) - 4 * (q & 2));
+      places -= (coded & 1) + (coded >> 1 & 1) + (coded >> 4 & 1) + (coded >> 5 & 1);
     }
-    LevelCosts costs;
-    uint32_t places = 0, coded_blocks = 0;
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) {
-      const int block = 2 * (q & 1) + 4 * (q & 2) + (i & 1) + 2 * (i & 2);
-      const int group = groups == LevelGroups::split8x8 ? 4 * q + i : block;
-      const uint32_t coded = job.nz_mask >> (15 - block) & 1;
-      places += costs.add(load_group(job.ac_levels + 16 * group, coded));
-      coded_blocks += coded;
-    }
-    // The place of a DC level that is coded apart is empty.
-    if (groups == LevelGroups::without_dc) places -= coded_blocks;
-    cost += 4 * kPerBlock + costs.total(places);
-  }
-  return cost;
+  return kPerBlock * blocks + costs.total(places);
 }
 
 template <typename Pixel>
 uint32_t dc_bits(const BlkCodeJob<Pixel>& job) {
   LevelCosts costs;
-  const uint32_t places = costs.add(load(job.dc_levels));
+  const I16 levels = load(job.dc_levels);
+  const uint32_t places = costs.add(levels);
+  if (costs.has_large()) [[unlikely]]
+    costs.add_large(levels);
   return costs.total(places);
 }
 
@@ -105,15 +138,20 @@ uint32_t chroma_bits(const ChromaCodeJob<Pixel>& job, int blocks) {
                                                            8, 9, 10, 11, 12, 13, 14, 15};
   if (job.chroma_cbp == 0) return 0;
   const I16 dc_lanes = is_less(load(kLaneNumbers), splat(static_cast<int16_t>(blocks)));
+  const auto for_each = [&](auto take) {
+    for (const auto& plane : job.plane) {
+      take(masked(load_group(plane.dc_levels, plane.dc_nonzero), dc_lanes), 0);
+      for (int k = 0; k < blocks && job.chroma_cbp == 32; ++k) {
+        const uint32_t coded = plane.ac_mask >> (blocks - 1 - k) & 1;
+        take(load_group(plane.ac_levels + 16 * k, coded), coded);
+      }
+    }
+  };
   LevelCosts costs;
   uint32_t places = 0;
-  for (const auto& plane : job.plane) {
-    places += costs.add(masked(load_group(plane.dc_levels, plane.dc_nonzero), dc_lanes));
-    for (int k = 0; k < blocks && job.chroma_cbp == 32; ++k) {
-      const uint32_t coded = plane.ac_mask >> (blocks - 1 - k) & 1;
-      places += costs.add(load_group(plane.ac_levels + 16 * k, coded)) - coded;
-    }
-  }
+  for_each([&](const I16& levels, uint32_t empty) { places += costs.add(levels) - empty; });
+  if (costs.has_large()) [[unlikely]]
+    for_each([&](const I16& levels, uint32_t) { costs.add_large(levels); });
   const uint32_t counted_blocks = job.chroma_cbp == 32 ? 3 + 2 * blocks : 2;
   return kPerBlock * counted_blocks + costs.total(places);
 }
