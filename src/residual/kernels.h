@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <type_traits>
 
@@ -155,6 +156,20 @@ struct IntraTrials {
   alignas(64) Pixel pred[kRoom][N * N];
 };
 
+// What the choice of modes for 4x4 blocks needs beside the samples of the macroblock.
+struct IntraBlocks4x4 {
+  const uint8_t* plane;  // the macroblock's first sample in the picture, whose rows are `step` apart
+  ptrdiff_t step;
+  uint32_t
+      edges;  // the neighbours that are available, as a set of EdgePart; both halves to the left, or none
+  bool above_right;
+  // What the expected mode of a block may cost more than another one, and what a block may cost at most.
+  int32_t bonus, limit;
+  // The modes of the blocks around the macroblock, in row 0 and column 0, or -1. The kernel adds its own.
+  int8_t mode[5][5];
+  uint8_t *chosen, *expected;  // the modes of the blocks, in raster order
+};
+
 // --- Coding decoded samples again ---
 
 // LevelScale4x4 or LevelScale8x8 (8.5.9) in raster order, times 2^qp_per, are what the levels of a block are
@@ -216,6 +231,11 @@ struct ResidualKernels {
                         uint32_t available, int max);
   TryModes<4>* try_4x4[2];
   TryModes<8>* try_8x8[2];
+
+  // Chooses the modes of all 4x4 blocks of a macroblock by SAD, and codes the blocks. Returns false if one of
+  // them costs too much. It is null where a level has no such kernel: only 8-bit samples from SSE4.1 on do.
+  using CodeIntraBlocks = bool(BlkCodeJob<Pixel>& job, IntraBlocks4x4& blocks, const QuantParams& luma4x4);
+  CodeIntraBlocks* code_i4x4;
 
   // The mode decision's model of what levels take, in half bits. Up to the last level of a block, each place
   // counts 2 * se(v) + 1, where se(v) is the length of the signed Exp-Golomb code (9.1) of its level. Every

@@ -1,5 +1,4 @@
-#include "residual/code_block.inl"
-#include "residual/intra.inl"
+#include "residual/intra_blocks.inl"
 #include "residual/measure.inl"
 #include "residual/recode.inl"
 
@@ -19,6 +18,7 @@ extern constexpr ResidualKernels<Pixel> kResidualKernels = {
                        predict_chroma<16, 16, Pixel>},
     .try_4x4 = {try_modes<4, false, Pixel>, try_modes<4, true, Pixel>},
     .try_8x8 = {try_modes<8, false, Pixel>, try_modes<8, true, Pixel>},
+    .code_i4x4 = code_intra_blocks<Pixel>(),
     .luma_bits = luma_bits<Pixel>,
     .dc_bits = dc_bits<Pixel>,
     .chroma_bits = chroma_bits<Pixel>,

@@ -38,6 +38,7 @@ class ModeMap {
     return a < 0 || b < 0 ? kDc : std::min(a, b);
   }
   void set(int x, int y, int mode) { mode_[1 + y][1 + x] = static_cast<int8_t>(mode); }
+  void copy_to(int8_t (&modes)[5][5]) const { std::memcpy(modes, mode_, sizeof(modes)); }
 
  private:
   static int8_t around(const SliceMbContext<Pixel>& mb, const BlockLocation& at) {
@@ -175,6 +176,22 @@ bool mb_intra_nxn_decide(SliceMbContext<Pixel>& mb) {
   job.nz_mask = 0;
   job.dc_nonzero = false;
   ModeMap<Pixel> modes(mb);
+  if constexpr (N == 4 && sizeof(Pixel) == 1) {
+    const uint32_t left = around.parts & kEdgeLeft;
+    if (mb.residual->code_i4x4 != nullptr && !mb.on.hadamard && (left == 0 || left == kEdgeLeft)) {
+      IntraBlocks4x4 blocks = {.plane = mb.recon[0],
+                               .step = mb.step[0],
+                               .edges = around.parts,
+                               .above_right = around.above_right,
+                               .bonus = NxN<Pixel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred),
+                               .limit = static_cast<int32_t>(limit),
+                               .mode = {},
+                               .chosen = candidate.intra_mode,
+                               .expected = candidate.intra_mode_pred};
+      modes.copy_to(blocks.mode);
+      return mb.residual->code_i4x4(job, blocks, mb.quant4x4);
+    }
+  }
   for (int y = 0; y < kBlocks; ++y)
     for (int x = 0; x < kBlocks; ++x) {
       IntraEdge<Pixel> edge;

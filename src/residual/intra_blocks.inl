@@ -1,0 +1,222 @@
+// This kernel chooses the modes of all 4x4 blocks of a macroblock and codes them. Each block is predicted
+// from those before it. So nothing but the samples and the modes of a block leaves the registers.
+
+#include "residual/code_block.inl"
+#include "residual/intra.inl"
+
+namespace h264out::H264OUT_LEVEL {
+namespace {
+
+#ifdef __SSE4_1__
+
+// Four rows of a single block, each in the lower half of a register.
+struct BlockRow {
+  __m128i r;
+};
+inline BlockRow operator+(BlockRow a, BlockRow b) {
+  return {_mm_add_epi16(a.r, b.r)};
+}
+inline BlockRow operator-(BlockRow a, BlockRow b) {
+  return {_mm_sub_epi16(a.r, b.r)};
+}
+inline BlockRow operator>>(BlockRow a, int n) {
+  return {_mm_srai_epi16(a.r, n)};
+}
+
+H264OUT_INLINE void split_block(BlockRow (&rows)[4], const I16& block) {
+  const __m128i lower = lower_half(block.r), upper = upper_half(block.r);
+  rows[0].r = lower;
+  rows[1].r = upper_quarter(lower);
+  rows[2].r = upper;
+  rows[3].r = upper_quarter(upper);
+}
+
+H264OUT_INLINE I16 join_block(const BlockRow (&rows)[4]) {
+  return join(_mm_unpacklo_epi64(rows[0].r, rows[1].r), _mm_unpacklo_epi64(rows[2].r, rows[3].r));
+}
+
+H264OUT_INLINE void transpose_block(BlockRow (&rows)[4]) {
+  const __m128i upper = _mm_unpacklo_epi16(rows[0].r, rows[1].r);
+  const __m128i lower = _mm_unpacklo_epi16(rows[2].r, rows[3].r);
+  rows[0].r = _mm_unpacklo_epi32(upper, lower);
+  rows[1].r = upper_quarter(rows[0].r);
+  rows[2].r = _mm_unpackhi_epi32(upper, lower);
+  rows[3].r = upper_quarter(rows[2].r);
+}
+
+// Codes a block whose samples are all in one register. Returns its reconstruction.
+H264OUT_INLINE __m128i code_samples(__m128i source, __m128i prediction, int16_t* groups,
+                                    const QuantParams& quant, uint32_t& bits) {
+  const QuantRows& rows = quant.set[0];
+  const I16 predicted = widen(U8{prediction});
+  BlockRow c[4];
+  split_block(c, widen(U8{source}) - predicted);
+  forward_1d(c);
+  transpose_block(c);
+  forward_1d(c);
+  const I16 coefficients[1] = {join_block(c)};
+  BlockLevels<4> levels;
+  quantise<16>(levels, coefficients, rows, quant.qp_per);
+  bits = write_block<4>(groups, levels, quant);
+  if (!bits) return prediction;
+  split_block(c, scale<int16_t>(levels[0], load<16>(rows.dequant_mul, 0), quant.qp_per, kScaleShift<4>));
+  inverse_1d(c);
+  transpose_block(c);
+  inverse_1d(c);
+  return narrow(((join_block(c) + 32) >> 6) + predicted).r;
+}
+
+// Predicts a block in a mode, from the three forms of its edge.
+template <int kMode>
+H264OUT_INLINE __m128i pick_samples(const __m128i (&forms)[3]) {
+  constexpr const auto& kPlan = kShuffles<kModeOrder<4, kMode>, 1, 0, 16>;
+  const auto shuffled = [&](int k) {
+    return _mm_shuffle_epi8(forms[kPlan.piece[k]],
+                            _mm_load_si128(reinterpret_cast<const __m128i*>(kPlan.pattern[k])));
+  };
+  __m128i result = shuffled(0);
+#pragma GCC unroll 3
+  for (int k = 1; k < kPlan.count; ++k) result = _mm_or_si128(result, shuffled(k));
+  return result;
+}
+
+// The order in which modes are preferred at equal cost.
+constexpr uint8_t kPreferred[kIntraNxNModes] = {kDc,           kVertical,      kDownLeft,
+                                                kVerticalLeft, kHorizontal,    kHorizontalUp,
+                                                kDownRight,    kVerticalRight, kHorizontalDown};
+constexpr auto kPlaceOf = [] {
+  struct {
+    uint8_t of[kIntraNxNModes];
+  } place = {};
+  for (int i = 0; i < kIntraNxNModes; ++i) place.of[kPreferred[i]] = static_cast<uint8_t>(i);
+  return place;
+}();
+
+// Sets all bits for modes that their neighbours don't allow: bit 0 of the index stands for those above, bit 1
+// for those to the left, bit 2 for the corner.
+struct ForbiddenModes {
+  alignas(16) uint16_t at[8][16];
+};
+constexpr ForbiddenModes kForbidden = [] {
+  ForbiddenModes forbidden = {};
+  for (int edges = 0; edges < 8; ++edges)
+    for (int i = 0; i < kIntraNxNModes; ++i) {
+      const int needs = i == 0 ? 0 : i < 4 ? 1 : i < 6 ? 2 : 7;
+      forbidden.at[edges][i] = (edges & needs) == needs ? 0 : 0xffff;
+    }
+  return forbidden;
+}();
+
+inline bool code_i4x4(BlkCodeJob<uint8_t>& job, IntraBlocks4x4& blocks, const QuantParams& quant) {
+  const __m128i kBefore = _mm_setr_epi8(0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 12, 12);
+  const __m128i kAfter = _mm_setr_epi8(1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 12, 12, 12, 12);
+  const __m128i kBeside = _mm_setr_epi8(0, 1, 2, 3, 5, 6, 7, 8, -1, -1, -1, -1, -1, -1, -1, -1);
+  const __m128i kLastColumn = _mm_setr_epi8(15, 11, 7, 3, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1);
+  constexpr int kPlaceBits = 4;
+  const uint8_t* const plane = blocks.plane;
+  const ptrdiff_t step = blocks.step;
+  const bool has_top = blocks.edges & kEdgeTop, has_left = blocks.edges & kEdgeLeft,
+             has_corner = blocks.edges & kEdgeCorner;
+  uint32_t mask = 0, cbp = 0;
+
+  for (int y = 0; y < 4; ++y) {
+    uint64_t column = 0;
+    if (has_left)
+      for (int i = 0; i < 4; ++i) column = column << 8 | plane[(4 * y + i) * step - 1];
+    for (int x = 0; x < 4; ++x) {
+      // The edge from the lowest sample to the left up to the last above right.
+      const int at = 4 * x + 64 * y;
+      const bool top = y > 0 || has_top, left = x > 0 || has_left;
+      const bool corner = y > 0 ? left : x > 0 ? has_top : has_corner;
+      const bool right = y > 0 ? x < 3 && (x & y & 1) == 0 : x < 3 ? has_top : blocks.above_right;
+      const uint8_t* const above = y > 0 ? job.recon + at - 16 : plane - step + 4 * x;
+      uint64_t row = 0, first = 0;
+      if (top && right) {
+        std::memcpy(&row, above, 8);
+      } else if (top) {
+        std::memcpy(&row, above, 4);
+        row |= (row >> 24) * 0x0101010100000000;
+      }
+      if (corner) first = y > 0 && x == 0 ? plane[(4 * y - 1) * step - 1] : above[-1];
+      const __m128i edge = _mm_set_epi64x(static_cast<int64_t>(row >> 24),
+                                          static_cast<int64_t>(row << 40 | first << 32 | column));
+
+      const __m128i before = _mm_shuffle_epi8(edge, kBefore), after = _mm_shuffle_epi8(edge, kAfter);
+      // (before + after) >> 1: the average would round up.
+      const __m128i odd = _mm_and_si128(_mm_xor_si128(before, after), _mm_set1_epi8(1));
+      const __m128i around = _mm_sub_epi8(_mm_avg_epu8(before, after), odd);
+      const __m128i forms[3] = {edge, _mm_avg_epu8(edge, after), _mm_avg_epu8(edge, around)};
+
+      const __m128i beside = _mm_sad_epu8(_mm_shuffle_epi8(edge, kBeside), __m128i{});
+      const int total = _mm_cvtsi128_si32(beside);
+      const int mean = top && left ? (total + 4) >> 3 : top || left ? (total + 2) >> 2 : 128;
+      alignas(16) __m128i predictions[kIntraNxNModes] = {
+          _mm_set1_epi8(static_cast<char>(mean)), pick_samples<kVertical>(forms),
+          pick_samples<kDownLeft>(forms),         pick_samples<kVerticalLeft>(forms),
+          pick_samples<kHorizontal>(forms),       pick_samples<kHorizontalUp>(forms),
+          pick_samples<kDownRight>(forms),        pick_samples<kVerticalRight>(forms),
+          pick_samples<kHorizontalDown>(forms)};
+
+      // The processor could not predict which mode is the cheapest. So the place in the order is put behind
+      // the bits of the cost, and the lowest of these numbers is found without a branch.
+      const __m128i source = load<4>(job.src + at, 16).r;
+      const auto sad = [&](int i) { return _mm_sad_epu8(source, predictions[i]); };
+      const auto four = [&](int i) {
+        return _mm_or_si128(_mm_or_si128(sad(i), _mm_slli_epi64(sad(i + 1), 16)),
+                            _mm_or_si128(_mm_slli_epi64(sad(i + 2), 32), _mm_slli_epi64(sad(i + 3), 48)));
+      };
+      const __m128i upper = four(0), lower = four(4), last = sad(8);
+      const __m128i sads = _mm_add_epi16(_mm_unpacklo_epi64(upper, lower), _mm_unpackhi_epi64(upper, lower));
+      const uint16_t(&forbidden)[16] = kForbidden.at[top + 2 * left + 4 * corner];
+      const __m128i numbers = _mm_or_si128(
+          _mm_add_epi16(_mm_slli_epi16(sads, kPlaceBits), _mm_setr_epi16(1, 2, 3, 4, 5, 6, 7, 8)),
+          _mm_load_si128(reinterpret_cast<const __m128i*>(forbidden)));
+      alignas(16) uint16_t number_of[16];
+      _mm_store_si128(reinterpret_cast<__m128i*>(number_of), numbers);
+      const int ninth = (_mm_cvtsi128_si32(_mm_add_epi32(last, upper_quarter(last))) << kPlaceBits) + 9;
+      number_of[8] = static_cast<uint16_t>(ninth | forbidden[8]);
+
+      const int a = blocks.mode[1 + y][x], b = blocks.mode[y][1 + x];
+      const int expected = a < 0 || b < 0 ? int{kDc} : a < b ? a : b;
+      const int own = number_of[kPlaceOf.of[expected]];
+      // The expected mode has a bonus, and place 0.
+      const int preferred =
+          own == 0xffff ? INT32_MAX : (own >> kPlaceBits) * (1 << kPlaceBits) - (blocks.bonus << kPlaceBits);
+      int lowest = _mm_cvtsi128_si32(_mm_minpos_epu16(numbers)) & 0xffff;
+      lowest = number_of[8] < lowest ? number_of[8] : lowest;
+      lowest = preferred < lowest ? preferred : lowest;
+      if (lowest >> kPlaceBits > blocks.limit) return false;
+      const int place = lowest & ((1 << kPlaceBits) - 1);
+      const int chosen = place == 0 ? kPlaceOf.of[expected] : place - 1;
+      const int mode = kPreferred[chosen], block = x + 4 * y;
+      blocks.mode[1 + y][1 + x] = static_cast<int8_t>(mode);
+      blocks.chosen[block] = static_cast<uint8_t>(mode);
+      blocks.expected[block] = static_cast<uint8_t>(expected);
+
+      uint32_t bits;
+      const __m128i recon =
+          code_samples(source, predictions[chosen], job.ac_levels + 16 * block, quant, bits);
+      store_runs<4>(job.recon + at, 16, recon);
+      column = static_cast<uint32_t>(_mm_cvtsi128_si32(_mm_shuffle_epi8(recon, kLastColumn)));
+      mask |= bits >> block;
+      cbp |= uint32_t{bits != 0} << (x / 2 + y / 2 * 2);
+    }
+  }
+  job.nz_mask = static_cast<uint16_t>(mask);
+  job.cbp = static_cast<uint8_t>(cbp);
+  job.dc_nonzero = false;
+  return true;
+}
+
+#endif
+
+template <typename Pixel>
+constexpr typename ResidualKernels<Pixel>::CodeIntraBlocks* code_intra_blocks() {
+#ifdef __SSE4_1__
+  if constexpr (sizeof(Pixel) == 1) return code_i4x4;
+#endif
+  return nullptr;
+}
+
+}  // namespace
+}  // namespace h264out::H264OUT_LEVEL
