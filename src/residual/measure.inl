@@ -40,7 +40,13 @@ class LevelCosts {
     return any_lane(sizes_ >> 4);
   }
   H264OUT_INLINE void add_large(const I16& levels) {
-    add_bits(abs(levels), 16, 16384);
+    const I16 size = abs(levels);
+#ifdef __SSSE3__
+    for (int shift = 4; shift < 16; shift += 4)
+      sum_ = sum_ + look_up(kSizeCosts.of, min(size >> shift, splat<int16_t>(15)));
+#else
+    add_bits(size, 16, 16384);
+#endif
   }
 
   H264OUT_INLINE uint32_t total(uint32_t places) const {
