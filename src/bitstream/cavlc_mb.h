@@ -169,18 +169,21 @@ class CavlcMb {
   // Appends all levels but the trailing ones, from the last to the first (clause 9.2.2). `last` points to the
   // last level of the block.
   void append_levels(BitString& codes, const int16_t* last, int ones, int count) {
-    LevelState state = first_level_state(ones, count);
-    for (int i = ones; i < count; ++i) {
-      const int level = last[-i];
-      if (std::abs(level) <= kMaxSmallLevel) [[likely]] {
-        const SmallLevelCode code = kSmallLevelCodes[state][level + kMaxSmallLevel];
-        codes.append(code.bits, code.length);
-        state = code.next;
+    // Where the codes of the state begin in kSmallLevelCodes.
+    uint32_t row = kSmallLevelRow * first_level_state(ones, count);
+    const int16_t* const first = last - count;
+    for (last -= ones; last != first; --last) {
+      const int level = *last;
+      if (static_cast<uint32_t>(level + kMaxSmallLevel) <= 2 * kMaxSmallLevel) [[likely]] {
+        const auto code = std::bit_cast<uint32_t>(
+            kSmallLevelCodes[static_cast<size_t>(level + kSmallLevelRow / 2 + int(row))]);
+        codes.append(code & 0xff, code >> 8 & 0xff);
+        row = code >> 16;
       } else {
         bits_put(sink_, codes);
-        const LevelCode code = make_level_code(level, state);
+        const LevelCode code = make_level_code(level, static_cast<LevelState>(row / kSmallLevelRow));
         codes = {code.bits, code.length};
-        state = code.next;
+        row = kSmallLevelRow * code.next;
       }
       if (codes.length >= kEnoughBits) {
         bits_put(sink_, codes);
