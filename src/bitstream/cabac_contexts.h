@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdlib>
 
 #include "bitstream/macroblock_layer.h"
@@ -201,17 +202,36 @@ inline int coded_dc_flag(const MbContext& c, BlockKind kind, int plane) {
 struct MapContexts {
   int significant, last;
   const uint8_t *significant_inc, *last_inc;
+  // Twice what a position adds to the first ctxIdx, in the lower half, and to the second, in the upper half.
+  const uint32_t* doubled_incs;
 };
+
+template <size_t N>
+constexpr std::array<uint32_t, N> doubled_incs(const uint8_t (&significant)[N], const uint8_t (&last)[N]) {
+  std::array<uint32_t, N> doubled = {};
+  for (size_t i = 0; i < N; ++i) doubled[i] = 2u * significant[i] | 2u * last[i] << 16;
+  return doubled;
+}
+
+inline const std::array<uint32_t, 63> kDoubledIncs8x8[2] = {
+    doubled_incs(h264::kSignificantInc8x8[0], h264::kLastInc8x8),
+    doubled_incs(h264::kSignificantInc8x8[1], h264::kLastInc8x8)};
+
 inline MapContexts map_contexts(bool field, BlockKind kind, int size) {
   static constexpr uint8_t kPosition[15] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14};
   static constexpr uint8_t kChromaDc422[7] = {0, 0, 1, 1, 2, 2, 2};
   static constexpr uint8_t kChromaDc444[15] = {0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 2};
   const int significant = h264::kSignificantContexts[field][kind], last = h264::kLastContexts[field][kind];
-  if (kind == kLuma8x8) return {significant, last, h264::kSignificantInc8x8[field], h264::kLastInc8x8};
-  const uint8_t* inc = kind != kChromaDcBlock || size == 4 ? kPosition
-                       : size == 8                         ? kChromaDc422
-                                                           : kChromaDc444;
-  return {significant, last, inc, inc};
+  if (kind == kLuma8x8) {
+    return {significant, last, h264::kSignificantInc8x8[field], h264::kLastInc8x8,
+            kDoubledIncs8x8[field].data()};
+  }
+  static constexpr auto kDoubled = doubled_incs(kPosition, kPosition);
+  static constexpr auto kDoubled422 = doubled_incs(kChromaDc422, kChromaDc422);
+  static constexpr auto kDoubled444 = doubled_incs(kChromaDc444, kChromaDc444);
+  if (kind != kChromaDcBlock || size == 4) return {significant, last, kPosition, kPosition, kDoubled.data()};
+  if (size == 8) return {significant, last, kChromaDc422, kChromaDc422, kDoubled422.data()};
+  return {significant, last, kChromaDc444, kChromaDc444, kDoubled444.data()};
 }
 
 // The contexts of coeff_abs_level_minus1 follow from the levels of the block that were sent before. States 0

@@ -66,16 +66,14 @@ class CabacEncoder {
   CabacEncoder(CabacContexts& contexts, CabacOutput& output) : contexts_(contexts.data()), output_(&output) {}
 
   [[gnu::always_inline]] void decision(int ctx_idx, bool bin) {
-    const uint32_t state = contexts_[ctx_idx];
-    const uint32_t lps = kCabac.lps_ranges[state] >> (range_ >> 3 & 24) & 0xff;
-    const uint32_t mps = range_ - lps;
-    // Without a branch: which symbol comes cannot be predicted.
-    const uint32_t is_lps = (state ^ bin) & 1;
-    low_ += mps & -is_lps;
-    range_ = __builtin_expect_with_probability(is_lps, 1, 0.5) ? lps : mps;
-    contexts_[ctx_idx] = kCabac.next[bin][state];
-    renormalize();
+    code(ctx_idx, bin);
     ++bins_;
+  }
+
+  // Codes several bins, each with its context as 2 x ctxIdx + bin.
+  [[gnu::always_inline]] void decisions(const uint16_t* bins, int count) {
+    for (const uint16_t* const end = bins + count; bins != end; ++bins) code(*bins >> 1, *bins & 1);
+    bins_ += count;
   }
 
   // Codes all bins but the first of a unary level.
@@ -110,6 +108,18 @@ class CabacEncoder {
   size_t bits_written() const { return output_->bits_written() + queued_; }
 
  private:
+  [[gnu::always_inline]] void code(int ctx_idx, uint32_t bin) {
+    const uint32_t state = contexts_[ctx_idx];
+    const uint32_t lps = kCabac.lps_ranges[state] >> (range_ >> 3 & 24) & 0xff;
+    const uint32_t mps = range_ - lps;
+    // Without a branch: which symbol comes cannot be predicted.
+    const uint32_t is_lps = (state ^ bin) & 1;
+    low_ += mps & -is_lps;
+    range_ = __builtin_expect_with_probability(is_lps, 1, 0.5) ? lps : mps;
+    contexts_[ctx_idx] = kCabac.next[bin][state];
+    renormalize();
+  }
+
   void renormalize() {
     const int shift = 8 - (31 ^ __builtin_clz(range_));
     range_ <<= shift;

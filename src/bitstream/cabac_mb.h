@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <cstring>
 
 #include "bitstream/cabac_contexts.h"
 #include "bitstream/cabac_engine.h"
@@ -251,16 +252,17 @@ class CabacMb {
                                                       int size, int count, const int16_t* levels,
                                                       uint8_t* positions) {
     uint16_t bins[2 * 64];  // 2 x ctxIdx + bin
+    const uint32_t first =
+        2 * static_cast<uint32_t>(contexts.significant) | 2 * static_cast<uint32_t>(contexts.last) << 16;
     int found = 0, at = 0;
     do {
       const bool coded = levels[at] != 0;
-      const int significant = contexts.significant + contexts.significant_inc[at];
       if constexpr (Engine::kKeepsOrder) {
-        bins[at + found] = static_cast<uint16_t>(2 * significant + coded);
-        bins[at + found + 1] =
-            static_cast<uint16_t>(2 * (contexts.last + contexts.last_inc[at]) + (found + 1 == count));
+        const uint32_t both =
+            first + contexts.doubled_incs[at] + coded + (uint32_t{found + 1 == count} << 16);
+        std::memcpy(bins + at + found, &both, sizeof(both));
       } else {
-        engine.decision(significant, coded);
+        engine.decision(contexts.significant + contexts.significant_inc[at], coded);
       }
       positions[found] = static_cast<uint8_t>(at++);
       found += coded;
@@ -268,7 +270,7 @@ class CabacMb {
     positions[found] = static_cast<uint8_t>(at);
 
     if constexpr (Engine::kKeepsOrder) {
-      for (int i = 0; i < at + found; ++i) engine.decision(bins[i] >> 1, bins[i] & 1);
+      engine.decisions(bins, at + found);
     } else {
       for (int i = 0; i < found; ++i)
         engine.decision(contexts.last + contexts.last_inc[positions[i]], i + 1 == count);
