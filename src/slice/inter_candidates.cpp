@@ -249,15 +249,17 @@ bool mb_decide_partition_fast(SliceMbContext<Pixel>& mb) {
   uint32_t cost = kNoCost;
   InterCandidate inter;
   alignas(64) Pixel samples[256];
-  for (int shape = mb.on.sub_blocks == kPartitions8x8 ? kPart8x8 : kPart8x16; shape >= kPart16x8; --shape) {
-    const uint32_t sum = search_shape(mb, static_cast<PartShape>(shape), 0, limit, inter, samples);
+  for (const PartShape shape : {kPart8x8, kPart16x8, kPart8x16}) {
+    if (shape == kPart8x8 && mb.on.sub_blocks != kPartitions8x8) continue;
+    const uint32_t sum = search_shape(mb, shape, 0, limit, inter, samples);
     if (shape == kPart8x8 && limit <= sum) return false;
     const uint32_t total = sum + (shape == kPart8x8 ? quadrants_cost(mb) : 0);
     if (total >= limit) continue;
-    // If several shapes stay below the limit, the last one is taken, even if another is cheaper.
     cost = total;
     mb.inter.trial() = inter;
     mb.pixel->copy.packed[kWidth16](mb.prediction[3], samples);
+    // The first shape with two parts that stays below the limit is taken, even if another is cheaper.
+    if (shape != kPart8x8) break;
   }
   if (cost == kNoCost) return false;
   predict_from(mb, mb.prediction[3]);
