@@ -119,88 +119,90 @@ inline bool code_i4x4(BlkCodeJob<uint8_t>& job, IntraBlocks4x4& blocks, const Qu
              has_corner = blocks.edges & kEdgeCorner;
   uint32_t mask = 0, cbp = 0;
 
-  for (int y = 0; y < 4; ++y) {
-    uint64_t column = 0;
-    if (has_left)
-      for (int i = 0; i < 4; ++i) column = column << 8 | plane[(4 * y + i) * step - 1];
-    for (int x = 0; x < 4; ++x) {
-      // The edge from the lowest sample to the left up to the last above right.
-      const int at = 4 * x + 64 * y;
-      const bool top = y > 0 || has_top, left = x > 0 || has_left;
-      const bool corner = y > 0 ? left : x > 0 ? has_top : has_corner;
-      const bool right = y > 0 ? x < 3 && (x & y & 1) == 0 : x < 3 ? has_top : blocks.above_right;
-      const uint8_t* const above = y > 0 ? job.recon + at - 16 : plane - step + 4 * x;
-      uint64_t row = 0, first = 0;
-      if (top && right) {
-        std::memcpy(&row, above, 8);
-      } else if (top) {
-        std::memcpy(&row, above, 4);
-        row |= (row >> 24) * 0x0101010100000000;
-      }
-      if (corner) first = y > 0 && x == 0 ? plane[(4 * y - 1) * step - 1] : above[-1];
-      const __m128i edge = _mm_set_epi64x(static_cast<int64_t>(row >> 24),
-                                          static_cast<int64_t>(row << 40 | first << 32 | column));
+  // What the next block of a row or column sees of the blocks before it: the last column to the left with the
+  // lowest sample first, the corner, and the last row above.
+  uint32_t column[4] = {}, corner_of[4] = {}, above[5] = {};
+  if (has_left)
+    for (int i = 0; i < 16; ++i) column[i / 4] = column[i / 4] << 8 | plane[i * step - 1];
+  if (has_top) std::memcpy(above, plane - step, 16);
+  if (blocks.above_right) std::memcpy(above + 4, plane - step + 16, 4);
+  if (has_corner) corner_of[0] = plane[-step - 1];
+  for (int y = 1; y < 4; ++y) corner_of[y] = column[y - 1] & 0xff;
 
-      const __m128i before = _mm_shuffle_epi8(edge, kBefore), after = _mm_shuffle_epi8(edge, kAfter);
-      // (before + after) >> 1: the average would round up.
-      const __m128i odd = _mm_and_si128(_mm_xor_si128(before, after), _mm_set1_epi8(1));
-      const __m128i around = _mm_sub_epi8(_mm_avg_epu8(before, after), odd);
-      const __m128i forms[3] = {edge, _mm_avg_epu8(edge, after), _mm_avg_epu8(edge, around)};
+  // Where two blocks don't depend on each other, they follow one another, so that the processor can work on
+  // both at once.
+  static constexpr uint8_t kBlocks[16] = {0, 1, 2, 4, 3, 5, 6, 8, 7, 9, 10, 12, 11, 13, 14, 15};
+  for (const uint8_t block : kBlocks) {
+    const int x = block % 4, y = block / 4, at = 4 * x + 64 * y;
+    const bool top = y > 0 || has_top, left = x > 0 || has_left;
+    const bool corner = y > 0 ? left : x > 0 ? has_top : has_corner;
+    const bool right = y > 0 ? x < 3 && (x & y & 1) == 0 : x < 3 ? has_top : blocks.above_right;
+    const uint32_t over = above[x], last_over = (over >> 24) * 0x01010101;
+    const uint64_t row = uint64_t{right ? above[x + 1] : last_over} << 32 | over;
+    const __m128i edge =
+        _mm_set_epi64x(static_cast<int64_t>(row >> 24),
+                       static_cast<int64_t>(row << 40 | uint64_t{corner_of[y]} << 32 | column[y]));
 
-      const __m128i beside = _mm_sad_epu8(_mm_shuffle_epi8(edge, kBeside), __m128i{});
-      const int total = _mm_cvtsi128_si32(beside);
-      const int mean = top && left ? (total + 4) >> 3 : top || left ? (total + 2) >> 2 : 128;
-      alignas(16) __m128i predictions[kIntraNxNModes] = {
-          _mm_set1_epi8(static_cast<char>(mean)), pick_samples<kVertical>(forms),
-          pick_samples<kDownLeft>(forms),         pick_samples<kVerticalLeft>(forms),
-          pick_samples<kHorizontal>(forms),       pick_samples<kHorizontalUp>(forms),
-          pick_samples<kDownRight>(forms),        pick_samples<kVerticalRight>(forms),
-          pick_samples<kHorizontalDown>(forms)};
+    const __m128i before = _mm_shuffle_epi8(edge, kBefore), after = _mm_shuffle_epi8(edge, kAfter);
+    // (before + after) >> 1: the average would round up.
+    const __m128i odd = _mm_and_si128(_mm_xor_si128(before, after), _mm_set1_epi8(1));
+    const __m128i around = _mm_sub_epi8(_mm_avg_epu8(before, after), odd);
+    const __m128i forms[3] = {edge, _mm_avg_epu8(edge, after), _mm_avg_epu8(edge, around)};
 
-      // The processor could not predict which mode is the cheapest. So the place in the order is put behind
-      // the bits of the cost, and the lowest of these numbers is found without a branch.
-      const __m128i source = load<4>(job.src + at, 16).r;
-      const auto sad = [&](int i) { return _mm_sad_epu8(source, predictions[i]); };
-      const auto four = [&](int i) {
-        return _mm_or_si128(_mm_or_si128(sad(i), _mm_slli_epi64(sad(i + 1), 16)),
-                            _mm_or_si128(_mm_slli_epi64(sad(i + 2), 32), _mm_slli_epi64(sad(i + 3), 48)));
-      };
-      const __m128i upper = four(0), lower = four(4), last = sad(8);
-      const __m128i sads = _mm_add_epi16(_mm_unpacklo_epi64(upper, lower), _mm_unpackhi_epi64(upper, lower));
-      const uint16_t(&forbidden)[16] = kForbidden.at[top + 2 * left + 4 * corner];
-      const __m128i numbers = _mm_or_si128(
-          _mm_add_epi16(_mm_slli_epi16(sads, kPlaceBits), _mm_setr_epi16(1, 2, 3, 4, 5, 6, 7, 8)),
-          _mm_load_si128(reinterpret_cast<const __m128i*>(forbidden)));
-      alignas(16) uint16_t number_of[16];
-      _mm_store_si128(reinterpret_cast<__m128i*>(number_of), numbers);
-      const int ninth = (_mm_cvtsi128_si32(_mm_add_epi32(last, upper_quarter(last))) << kPlaceBits) + 9;
-      number_of[8] = static_cast<uint16_t>(ninth | forbidden[8]);
+    const __m128i beside = _mm_sad_epu8(_mm_shuffle_epi8(edge, kBeside), __m128i{});
+    const int total = _mm_cvtsi128_si32(beside);
+    const int mean = top && left ? (total + 4) >> 3 : top || left ? (total + 2) >> 2 : 128;
+    alignas(16) __m128i predictions[kIntraNxNModes] = {
+        _mm_set1_epi8(static_cast<char>(mean)), pick_samples<kVertical>(forms),
+        pick_samples<kDownLeft>(forms),         pick_samples<kVerticalLeft>(forms),
+        pick_samples<kHorizontal>(forms),       pick_samples<kHorizontalUp>(forms),
+        pick_samples<kDownRight>(forms),        pick_samples<kVerticalRight>(forms),
+        pick_samples<kHorizontalDown>(forms)};
 
-      const int a = blocks.mode[1 + y][x], b = blocks.mode[y][1 + x];
-      const int expected = a < 0 || b < 0 ? int{kDc} : a < b ? a : b;
-      const int own = number_of[kPlaceOf.of[expected]];
-      // The expected mode has a bonus, and place 0.
-      const int preferred =
-          own == 0xffff ? INT32_MAX : (own >> kPlaceBits) * (1 << kPlaceBits) - (blocks.bonus << kPlaceBits);
-      int lowest = _mm_cvtsi128_si32(_mm_minpos_epu16(numbers)) & 0xffff;
-      lowest = number_of[8] < lowest ? number_of[8] : lowest;
-      lowest = preferred < lowest ? preferred : lowest;
-      if (lowest >> kPlaceBits > blocks.limit) return false;
-      const int place = lowest & ((1 << kPlaceBits) - 1);
-      const int chosen = place == 0 ? kPlaceOf.of[expected] : place - 1;
-      const int mode = kPreferred[chosen], block = x + 4 * y;
-      blocks.mode[1 + y][1 + x] = static_cast<int8_t>(mode);
-      blocks.chosen[block] = static_cast<uint8_t>(mode);
-      blocks.expected[block] = static_cast<uint8_t>(expected);
+    // The processor could not predict which mode is the cheapest. So the place in the order is put behind
+    // the bits of the cost, and the lowest of these numbers is found without a branch.
+    const __m128i source = load<4>(job.src + at, 16).r;
+    const auto sad = [&](int i) { return _mm_sad_epu8(source, predictions[i]); };
+    const auto four = [&](int i) {
+      return _mm_or_si128(_mm_or_si128(sad(i), _mm_slli_epi64(sad(i + 1), 16)),
+                          _mm_or_si128(_mm_slli_epi64(sad(i + 2), 32), _mm_slli_epi64(sad(i + 3), 48)));
+    };
+    const __m128i upper = four(0), lower = four(4), last = sad(8);
+    const __m128i sads = _mm_add_epi16(_mm_unpacklo_epi64(upper, lower), _mm_unpackhi_epi64(upper, lower));
+    const uint16_t(&forbidden)[16] = kForbidden.at[top + 2 * left + 4 * corner];
+    const __m128i numbers =
+        _mm_or_si128(_mm_add_epi16(_mm_slli_epi16(sads, kPlaceBits), _mm_setr_epi16(1, 2, 3, 4, 5, 6, 7, 8)),
+                     _mm_load_si128(reinterpret_cast<const __m128i*>(forbidden)));
+    alignas(16) uint16_t number_of[16];
+    _mm_store_si128(reinterpret_cast<__m128i*>(number_of), numbers);
+    const int ninth = (_mm_cvtsi128_si32(_mm_add_epi32(last, upper_quarter(last))) << kPlaceBits) + 9;
+    number_of[8] = static_cast<uint16_t>(ninth | forbidden[8]);
 
-      uint32_t bits;
-      const __m128i recon =
-          code_samples(source, predictions[chosen], job.ac_levels + 16 * block, quant, bits);
-      store_runs<4>(job.recon + at, 16, recon);
-      column = static_cast<uint32_t>(_mm_cvtsi128_si32(_mm_shuffle_epi8(recon, kLastColumn)));
-      mask |= bits >> block;
-      cbp |= uint32_t{bits != 0} << (x / 2 + y / 2 * 2);
-    }
+    const int a = blocks.mode[1 + y][x], b = blocks.mode[y][1 + x];
+    const int expected = a < 0 || b < 0 ? int{kDc} : a < b ? a : b;
+    const int own = number_of[kPlaceOf.of[expected]];
+    // The expected mode has a bonus, and place 0.
+    const int preferred =
+        own == 0xffff ? INT32_MAX : (own >> kPlaceBits) * (1 << kPlaceBits) - (blocks.bonus << kPlaceBits);
+    int lowest = _mm_cvtsi128_si32(_mm_minpos_epu16(numbers)) & 0xffff;
+    lowest = number_of[8] < lowest ? number_of[8] : lowest;
+    lowest = preferred < lowest ? preferred : lowest;
+    if (lowest >> kPlaceBits > blocks.limit) return false;
+    const int place = lowest & ((1 << kPlaceBits) - 1);
+    const int chosen = place == 0 ? kPlaceOf.of[expected] : place - 1;
+    const int mode = kPreferred[chosen];
+    blocks.mode[1 + y][1 + x] = static_cast<int8_t>(mode);
+    blocks.chosen[block] = static_cast<uint8_t>(mode);
+    blocks.expected[block] = static_cast<uint8_t>(expected);
+
+    uint32_t bits;
+    const __m128i recon = code_samples(source, predictions[chosen], job.ac_levels + 16 * block, quant, bits);
+    store_runs<4>(job.recon + at, 16, recon);
+    column[y] = static_cast<uint32_t>(_mm_cvtsi128_si32(_mm_shuffle_epi8(recon, kLastColumn)));
+    corner_of[y] = over >> 24;
+    above[x] = static_cast<uint32_t>(_mm_extract_epi32(recon, 3));
+    mask |= bits >> block;
+    cbp |= uint32_t{bits != 0} << (x / 2 + y / 2 * 2);
   }
   job.nz_mask = static_cast<uint16_t>(mask);
   job.cbp = static_cast<uint8_t>(cbp);
