@@ -66,7 +66,7 @@ void take_derived(SliceMbContext<Pixel>& mb) {
   InterCandidate& inter = mb.inter.trial();
   inter.motion = mb.derived;
   inter.derived = true;
-  inter.shape = mb.derived.uniform() ? kPart16x16 : kPart8x8;
+  inter.shape = !mb.is_b || mb.derived.uniform() ? kPart16x16 : kPart8x8;
   for (int list = 0; list < 2; ++list)
     if (const int ref = mb.derived.ref[list][0]; ref >= 0) inter.predictor[list][0] = mb.predictor[list][ref];
   predict_candidate_luma(mb);

@@ -129,9 +129,12 @@ ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>& mb, bool with_mode) {
   if (mb.chroma_format == kChroma400) return {};
   const int width = mb.chroma_width(), height = mb.chroma_height();
   ChromaCost cost;
-  for (int c = 0; c < 2; ++c)
-    cost.distortion += mb.pixel->ssd.strided[width >> 3](
-        mb.source[c + 1], mb.chroma.trial().job.plane[c].recon, width, width, height);
+  for (int c = 0; c < 2; ++c) {
+    const Pixel *const source = mb.source[c + 1], *const recon = mb.chroma.trial().job.plane[c].recon;
+    cost.distortion += width == height
+                           ? mb.pixel->ssd.packed[width >> 3](source, recon)
+                           : mb.pixel->ssd.strided[width >> 3](source, recon, width, width, height);
+  }
   if (!mb.on.trial_coding) cost.bits = mb_estimate_chroma_bits(mb, with_mode);
   return cost;
 }
