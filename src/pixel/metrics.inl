@@ -151,6 +151,10 @@ uint32_t measure_cb_and_cr(const Pixel* a, const Pixel* b, ptrdiff_t stride, int
   if constexpr (std::is_same_v<Metric, Satd> && W < 16) {
     return Satd::measure_both<W>(a, b, stride, height);
   } else {
+    // Two rows without a gap are read as one.
+    if (W == 8 && stride == 8 && height % 8 == 0)
+      return measure_strided<Metric, 16>(a, b, 16, 16, height / 2) +
+             measure_strided<Metric, 16>(a + kCbToCr, b + kCbToCr, 16, 16, height / 2);
     return measure_strided<Metric, W>(a, b, stride, stride, height) +
            measure_strided<Metric, W>(a + kCbToCr, b + kCbToCr, stride, stride, height);
   }
