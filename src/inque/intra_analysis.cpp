@@ -3,14 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdlib>
 #include <functional>
 #include <new>
 #include <numeric>
 #include <span>
 
 #include "inque/lookahead_kernels.h"
-#include "pixel/kernels.h"
 #include "residual/quant_tables.h"
 #include "runtime/wavefront.h"
 #include "settings/saturate.h"
@@ -56,7 +54,6 @@ class IntraAnalysis final : public frame_analysis_i {
       : params_(params),
         pool_(pool),
         memory_(memory),
-        pixels_(pixel_kernels<Pixel>(level)),
         kernels_(lookahead_kernels<Pixel>(level)),
         weights_(quantiser_weights(params, memory)),
         costs_(static_cast<size_t>(params.mb_map.area), memory) {}
@@ -64,13 +61,9 @@ class IntraAnalysis final : public frame_analysis_i {
   TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights, bool) override;
 
  private:
-  uint32_t measure(const Pixel* mb, bool has_left, bool has_top) const;
-  int predict(const Pixel* block, bool has_left, bool has_top, Pixel* best) const;
-
   const CodingParams& params_;
   SharedThreadPool& pool_;
   std::pmr::memory_resource* const memory_;
-  const PixelKernels<Pixel>& pixels_;
   const LookaheadKernels<Pixel>& kernels_;
   const Weights weights_;
   std::pmr::vector<uint16_t> costs_;
@@ -81,10 +74,15 @@ TypeRequest IntraAnalysis<Pixel>::Analyse(src_frame_c& frame, const src_frame_c*
   const int columns = params_.mb_map.aligned_width;
   const auto measure_row = [&](WavefrontRow& row) {
     const int y = row.index();
-    const Pixel* line = frame.planes.plane<Pixel>(0) + ptrdiff_t{16} * y * params_.luma.stride;
-    for (int x = 0; x < columns; ++x)
+    const ptrdiff_t stride = params_.luma.stride;
+    const Pixel* const line = frame.planes.plane<Pixel>(0) + 16 * y * stride;
+    const int neutral = 128 << params_.seq.bit_depth_luma_minus8;
+    for (int x = 0; x < columns; ++x) {
+      const uint32_t cost =
+          kernels_.intra_cost(line + 16 * x, stride, x > 0, y > 0, neutral, weights_.data());
       costs_[static_cast<size_t>(y * columns + x)] =
-          static_cast<uint16_t>(std::min<uint32_t>(measure(line + 16 * x, x > 0, y > 0), UINT16_MAX));
+          static_cast<uint16_t>(std::min<uint32_t>(cost, UINT16_MAX));
+    }
   };
   run_wavefront(pool_, {columns, 0, params_.mb_map.area}, std::ref(measure_row), memory_);
 
@@ -100,54 +98,6 @@ TypeRequest IntraAnalysis<Pixel>::Analyse(src_frame_c& frame, const src_frame_c*
 } catch (const std::bad_alloc&) {
   std::ranges::fill(frame.mb_activity, 1);
   return kRequestNone;
-}
-
-template <class Pixel>
-uint32_t IntraAnalysis<Pixel>::measure(const Pixel* mb, bool has_left, bool has_top) const {
-  alignas(64) Pixel block[256], prediction[256];
-  const ptrdiff_t stride = params_.luma.stride;
-  pixels_.copy.strided[kWidth16](block, mb, 16, stride, 16);
-  uint32_t cost = 4;
-  int last_mode = 2;
-  for (int i = 0; i < 4; ++i) {
-    const int x = i % 2 * 8, y = i / 2 * 8;
-    const int mode =
-        predict(mb + y * stride + x, has_left || x > 0, has_top || y > 0, prediction + 16 * y + x);
-    cost += static_cast<uint32_t>(std::abs(mode - last_mode));
-    last_mode = mode;
-  }
-  return cost + kernels_.residual_bits(block, prediction, weights_.data());
-}
-
-// Predicts an 8x8 block from its neighbours in the source, because the reconstructed ones do not exist yet.
-// Writes the best prediction into a block of 16 columns, and returns the number of its mode (Table 8-3).
-template <class Pixel>
-int IntraAnalysis<Pixel>::predict(const Pixel* block, bool has_left, bool has_top, Pixel* best) const {
-  const ptrdiff_t stride = params_.luma.stride;
-  const auto neutral = static_cast<Pixel>(128 << params_.seq.bit_depth_luma_minus8);
-  Pixel left[8], top[8];
-  for (int i = 0; i < 8; ++i) {
-    left[i] = has_left ? block[i * stride - 1] : neutral;
-    top[i] = has_top ? block[i - stride] : neutral;
-  }
-  const int dc = (std::accumulate(left, left + 8, 0) + std::accumulate(top, top + 8, 0) + 8) >> 4;
-
-  int best_mode = -1;
-  uint32_t least = UINT32_MAX;
-  const auto attempt = [&](int mode, auto sample_at) {
-    Pixel prediction[64];
-    for (int y = 0; y < 8; ++y)
-      for (int x = 0; x < 8; ++x) prediction[8 * y + x] = static_cast<Pixel>(sample_at(x, y));
-    const uint32_t sad = pixels_.sad.strided[kWidth8](block, prediction, stride, 8, 8);
-    if (sad > least) return;
-    least = sad;
-    best_mode = mode;
-    pixels_.copy.strided[kWidth8](best, prediction, 16, 8, 8);
-  };
-  if (has_left) attempt(1, [&](int, int y) { return left[y]; });
-  if (has_top) attempt(0, [&](int x, int) { return top[x]; });
-  attempt(2, [&](int, int) { return dc; });
-  return best_mode;
 }
 
 }  // namespace

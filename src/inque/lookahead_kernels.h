@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "runtime/cpu_level.h"
@@ -14,6 +15,12 @@ struct LookaheadKernels {
   // Hadamard coefficients in four 8x8 blocks. `weights` are the multipliers of the quantiser, by horizontal
   // and vertical frequency.
   uint32_t (*residual_bits)(const Pixel* block, const Pixel* prediction, const uint16_t weights[64]);
+
+  // Returns the same for a macroblock of a picture whose 8x8 blocks are predicted from their neighbours in
+  // the source: from the column to the left, from the row above, or by their mean. To that it adds what it
+  // takes to tell the modes. `neutral` takes the place of samples that are missing.
+  uint32_t (*intra_cost)(const Pixel* mb, ptrdiff_t stride, bool has_left, bool has_top, int neutral,
+                         const uint16_t weights[64]);
 };
 
 template <class Pixel>

@@ -230,6 +230,7 @@ inline Lanes<T, N> with_sign_of(const Lanes<T, N>& size, const Lanes<T, N>& c) {
 //
 // load_pair<W>(p, q)   W samples at p, then W at q, then 0
 // splat_halves(a, b)   a in lanes 0 to 7, b in the others
+// first_of_halves(x)   lane 0 in lanes 0 to 7, lane 8 in the others
 // spread<T>(a, b, c, d) these in lanes 0, 4, 8 and 12, and 0 in the others
 // widen(x)             the same numbers with twice the bits (I16 as signed)
 // widen_lower(x)       lanes 0 to 7 of an I16 as an I32x8

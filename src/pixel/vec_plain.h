@@ -54,6 +54,10 @@ inline I16 splat_halves(int16_t a, int16_t b) {
   return fill<I16>([&](int i) { return i < 8 ? a : b; });
 }
 
+inline I16 first_of_halves(const I16& a) {
+  return fill<I16>([&](int i) { return a.r[i & 8]; });
+}
+
 template <typename T>
 inline Lanes<T> spread(int32_t a, int32_t b, int32_t c, int32_t d) {
   return {{T(a), 0, 0, 0, T(b), 0, 0, 0, T(c), 0, 0, 0, T(d), 0, 0, 0}};

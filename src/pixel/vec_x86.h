@@ -40,6 +40,14 @@ inline I16 splat_halves(int16_t a, int16_t b) {
 #endif
 }
 
+// Puts lane 0 into lanes 0 to 7, and lane 8 into the others.
+inline I16 first_of_halves(const I16& a) {
+  return each(a, [](auto x) {
+    const Raw four = H264OUT_MM(shufflelo_epi16)(Raw(x), 0);
+    return decltype(x)(H264OUT_MM(unpacklo_epi64)(four, four));
+  });
+}
+
 template <typename T>
 inline Lanes<T> spread(int32_t a, int32_t b, int32_t c, int32_t d) {
   if constexpr (sizeof(T) == 2) {
