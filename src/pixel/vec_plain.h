@@ -202,6 +202,9 @@ class LaneSum {
   uint32_t left() const { return quarters_[0] + quarters_[1]; }
   uint32_t right() const { return quarters_[2] + quarters_[3]; }
   uint32_t total() const { return left() + right(); }
+  static void store_totals(uint32_t* totals, const LaneSum (&four)[4]) {
+    for (int i = 0; i < 4; ++i) totals[i] = four[i].total();
+  }
   void store_quarters(uint32_t* sums) const { std::memcpy(sums, quarters_, sizeof(quarters_)); }
 
  private:

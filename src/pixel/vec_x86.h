@@ -568,6 +568,16 @@ class LaneSum {
   uint32_t right() const { return sum_of_lanes(upper_half(sums_)); }
   uint32_t total() const { return sum_of_lanes(_mm_add_epi32(lower_half(sums_), upper_half(sums_))); }
 
+  // Stores the totals of four sums.
+  static void store_totals(uint32_t* totals, const LaneSum (&four)[4]) {
+    __m128i s[4];
+    for (int i = 0; i < 4; ++i) s[i] = _mm_add_epi32(lower_half(four[i].sums_), upper_half(four[i].sums_));
+    const __m128i first = _mm_add_epi32(_mm_unpacklo_epi32(s[0], s[1]), _mm_unpackhi_epi32(s[0], s[1]));
+    const __m128i second = _mm_add_epi32(_mm_unpacklo_epi32(s[2], s[3]), _mm_unpackhi_epi32(s[2], s[3]));
+    store_runs<16>(totals, 0,
+                   _mm_add_epi32(_mm_unpacklo_epi64(first, second), _mm_unpackhi_epi64(first, second)));
+  }
+
   // Stores the sums of lanes 0 to 3, 4 to 7, 8 to 11 and 12 to 15.
   void store_quarters(uint32_t* sums) const {
     const __m128i lower = lower_half(sums_), upper = upper_half(sums_);

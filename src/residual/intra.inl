@@ -217,8 +217,23 @@ H264OUT_INLINE void measure_sads(IntraTrials<Pixel, N>& trials, const Pixel* src
 
 template <typename Pixel>
 H264OUT_INLINE void measure_satds(IntraTrials<Pixel, 8>& trials, const Pixel* src) {
-  for (int mode = 0; mode < kIntraNxNModes; ++mode)
-    trials.cost[mode] = Satd::measure(Block<8, Pixel>{src, 16}, Block<8, Pixel>{trials.pred[mode], 8}, 8);
+  // The upper and the lower 4x4 tiles lie side by side in the lanes.
+  I16 source[4];
+  for (int y = 0; y < 4; ++y) source[y] = to_i16(load<8>(src + 16 * y, 16 * 4));
+  const auto satd_of = [&](int mode) {
+    I16 differences[4];
+    for (int y = 0; y < 4; ++y)
+      differences[y] = source[y] - to_i16(load<8>(trials.pred[mode] + 8 * y, 8 * 4));
+    LaneSum sum;
+    Satd::add_coefficients<Pixel>(sum, differences);
+    return sum;
+  };
+  static_assert(kIntraNxNModes == 9);
+  for (int mode = 0; mode < 8; mode += 4) {
+    const LaneSum sums[4] = {satd_of(mode), satd_of(mode + 1), satd_of(mode + 2), satd_of(mode + 3)};
+    LaneSum::store_totals(trials.cost + mode, sums);
+  }
+  trials.cost[8] = satd_of(8).total();
 }
 
 // Measures four modes at a time, whose predictions lie side by side in the lanes.
