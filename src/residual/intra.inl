@@ -328,5 +328,55 @@ void predict_chroma(Pixel* dst, int mode, const IntraEdge<Pixel>& edge, uint32_t
   }
 }
 
+// The transform is linear. So the source is transformed once, and what the transformed predictions have is
+// taken off: one from above has only coefficients of vertical frequency 0, one from the left only those of
+// horizontal frequency 0, and DC one in each 4x4 block. All samples are counted from the middle value, so
+// that 16 bits are enough.
+template <typename Pixel>
+void chroma_satds(uint32_t satds[3], const Pixel* src, const Pixel* dc, const IntraEdge<Pixel>* edges,
+                  int height, int max) {
+  constexpr int kCorner = IntraEdge<Pixel>::kCorner;
+  const int middle_value = (max + 1) / 2;
+  const I16 middle = splat(static_cast<int16_t>(middle_value));
+  const Pixel *const cb = edges[0].run, *const cr = edges[1].run;
+
+  I16 above[4] = {(to_i16(load_pair<8>(cb + kCorner + 1, cr + kCorner + 1)) - middle) << 2};
+  transpose4(above);
+  forward_1d(above);
+
+  // The columns to the left run upwards. They become four rows, with a band of 4x4 blocks in each lane of
+  // four.
+  const I16 is_cr = splat_halves(0, -1);
+  I16 columns[4], left[4];
+  for (int i = 0; i < 4; ++i) {
+    const I16 a = to_i16(load<4>(cb + 4 * i, 0)), b = to_i16(load<4>(cr + 4 * i, 0));
+    columns[i] = (a ^ masked(a ^ b, is_cr)) - middle;
+  }
+  transpose4(columns);
+  for (int y = 0; y < 4; ++y) left[y] = columns[3 - y];
+  forward_1d(left);
+  transpose4(left);
+
+  LaneSum sums[4];
+  for (int band = 0; 4 * band < height; ++band) {
+    const int at = 32 * band;
+    I16 c[4];
+    for (int y = 0; y < 4; ++y) c[y] = to_i16(load<8, 2>(src + at + 8 * y, kCbToCr)) - middle;
+    forward_1d(c);
+    transpose4(c);
+    forward_1d(c);
+    const auto mean = [&](int place) { return 16 * (dc[at + place] - middle_value); };
+    const I16 means = spread<int16_t>(mean(0), mean(4), mean(kCbToCr), mean(kCbToCr + 4));
+    const I16 others = abs(c[1]) + abs(c[2]) + abs(c[3]);
+    sums[kChromaDc].add_unsigned(others + abs(c[0] - means));
+    sums[kChromaHorizontal].add_unsigned(others + abs(c[0] - (left[3 - band] << 2)));
+    sums[kChromaVertical].add_unsigned(abs(c[0] - above[0]) + abs(c[1] - above[1]) + abs(c[2] - above[2]) +
+                                       abs(c[3] - above[3]));
+  }
+  uint32_t totals[4];
+  LaneSum::store_totals(totals, sums);
+  for (int i = 0; i < 3; ++i) satds[i] = totals[i];
+}
+
 }  // namespace
 }  // namespace h264out::H264OUT_LEVEL

@@ -223,6 +223,12 @@ struct ResidualKernels {
   Predict* predict_16x16;
   Predict* predict_chroma[3];  // by chroma_format_idc - 1
 
+  // Measures what predicting Cb and Cr by DC, from the left and from above costs, in SATDs by
+  // IntraChromaMode. The latter two predictions need not be made for that. Chroma has 8 columns; Cr follows
+  // kCbToCr samples behind Cb, in the source and in the prediction `dc`.
+  void (*chroma_satds)(uint32_t satds[3], const Pixel* src, const Pixel* dc, const IntraEdge<Pixel> edges[2],
+                       int height, int max);
+
   // These are for mode decisions. They predict a block in every mode that its neighbours allow, and measure
   // each against the block `src` in the macroblock, by SAD (entry 0) or SATD (entry 1). The 8x8 form filters
   // the edge first (8.3.2.2.1).

@@ -16,6 +16,7 @@ extern constexpr ResidualKernels<Pixel> kResidualKernels = {
     .predict_16x16 = predict_16x16<Pixel>,
     .predict_chroma = {predict_chroma<8, 8, Pixel>, predict_chroma<8, 16, Pixel>,
                        predict_chroma<16, 16, Pixel>},
+    .chroma_satds = chroma_satds<Pixel>,
     .try_4x4 = {try_modes<4, false, Pixel>, try_modes<4, true, Pixel>},
     .try_8x8 = {try_modes<8, false, Pixel>, try_modes<8, true, Pixel>},
     .code_i4x4 = code_intra_blocks<Pixel>(),

@@ -123,15 +123,33 @@ void mb_chroma_intra_decide(SliceMbContext<Pixel>& mb) {
   // Two pairs of buffers: one holds the best prediction, the other takes the next trial.
   int free = 0;
   uint32_t best = UINT32_MAX;
+  const auto predict = [&](int mode) {
+    for (int c = 0; c < 2; ++c)
+      mb.residual->predict_chroma[format](mb.chroma_prediction[free][c], mode, edge[c], available,
+                                          mb.max_chroma);
+  };
+  // With SATDs, two modes are measured together with DC, and only predicted if one of them is the best.
+  const bool together = mb.on.hadamard && mb.chroma_format != kChroma444;
+  uint32_t satds[3];
+  bool is_predicted = true;
   for (const WholeMode mode : kChromaModes) {
     if (!has(available, mode.needs) || (mode.mode != kChromaDc && half_left)) continue;
-    auto& out = mb.chroma_prediction[free];
-    for (int c = 0; c < 2; ++c)
-      mb.residual->predict_chroma[format](out[c], mode.mode, edge[c], available, mb.max_chroma);
-    const uint32_t cost = mb.metric->cb_and_cr[width >> 3](mb.source[1], out[0], width, height);
+    const bool measured = together && (mode.mode == kChromaHorizontal || mode.mode == kChromaVertical);
+    if (!measured) predict(mode.mode);
+    const Pixel* const prediction = mb.chroma_prediction[free][0];
+    if (together && mode.mode == kChromaDc)
+      mb.residual->chroma_satds(satds, mb.source[1], prediction, edge, height, mb.max_chroma);
+    const uint32_t cost = together && mode.mode != kChromaPlane
+                              ? satds[mode.mode]
+                              : mb.metric->cb_and_cr[width >> 3](mb.source[1], prediction, width, height);
     if (cost >= best) continue;
     best = cost;
     candidate.intra_mode = mode.mode;
+    is_predicted = !measured;
+    if (is_predicted) free ^= 1;
+  }
+  if (!is_predicted) {
+    predict(candidate.intra_mode);
     free ^= 1;
   }
   for (int c = 0; c < 2; ++c) candidate.job.plane[c].pred = mb.chroma_prediction[free ^ 1][c];
