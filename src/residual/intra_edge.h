@@ -84,6 +84,27 @@ uint32_t load_block_edge(const Pixel* plane, ptrdiff_t step, const IntraAvailabi
     return available;
   }
 
+  if constexpr (N == 8 && sizeof(Pixel) == 2) {
+    // The same for the common case that nothing but the samples above right is missing.
+    if (available == (kEdgeTop | kEdgeCorner | kEdgeLeft)) {
+      const auto sample = [](const Pixel& at) { return static_cast<int16_t>(at); };
+      const auto beside = [&](int i) { return sample(left[i * left_step]); };
+      const auto load = [](const Pixel* at) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(at)); };
+      const auto store = [&](int at, __m128i samples) {
+        _mm_store_si128(reinterpret_cast<__m128i*>(edge.run + at), samples);
+      };
+      static_assert(IntraEdge<Pixel>::kCorner == 16);
+      __m128i row = load(above - 1);
+      if (x == 0 && y > 0) row = _mm_insert_epi16(row, plane[(py - 1) * step - 1], 0);
+      store(8, _mm_set_epi16(beside(0), beside(1), beside(2), beside(3), beside(4), beside(5), beside(6),
+                             beside(7)));
+      store(16, row);
+      store(24, right ? load(above + 7) : _mm_set1_epi16(sample(above[7])));
+      store(32, _mm_set1_epi16(sample(above[right ? 15 : 7])));
+      return available;
+    }
+  }
+
   if (top) {
     std::memcpy(&edge.top(0), above, N * sizeof(Pixel));
     if (right)
