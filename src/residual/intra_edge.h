@@ -27,8 +27,18 @@ void load_edge(const Pixel* first, ptrdiff_t step, int width, int height, uint32
   // What is not available isn't read: another thread may be writing it.
   if ((available & kEdgeCorner) != 0) edge.corner() = first[-step - 1];
   if ((available & kEdgeTop) != 0) std::copy_n(first - step, width, &edge.top(0));
-  if ((available & kEdgeLeft) != 0)
+  if ((available & kEdgeLeft) == 0) return;
+  if constexpr (sizeof(Pixel) == 2) {
+    // Kernels load the edge as vectors, and a vector that was stored in pieces takes long to load.
+    for (int y = 0; y < height; y += 8) {
+      const auto beside = [&](int i) { return static_cast<int16_t>(first[(y + i) * step - 1]); };
+      _mm_store_si128(reinterpret_cast<__m128i*>(&edge.left(y + 7)),
+                      _mm_set_epi16(beside(0), beside(1), beside(2), beside(3), beside(4), beside(5),
+                                    beside(6), beside(7)));
+    }
+  } else {
     for (int y = 0; y < height; ++y) edge.left(y) = first[y * step - 1];
+  }
 }
 
 // Loads the edge of a luma block of NxN samples in column x and row y of such blocks. Returns which parts of
