@@ -113,6 +113,8 @@ template <class Pixel>
 void PictureRecoder::CoderOf<Pixel>::begin(StreamPicture& picture, const PictureTargets& targets) {
   picture_ = &picture;
   targets_ = targets;
+  // With more bits a sample, the same error counts more steps.
+  targets_.drift_allowance <<= picture.slices.front().seq->bit_depth_luma_minus8;
   slice_bits_ = 0;
   cabac_bins_ = 0;
   pool_.use(picture.frame->planes);

@@ -20,7 +20,7 @@ struct PictureTargets {
   int64_t budget_bits = 0;
   // How far macroblocks go above their QP in the input: at the beginning of the picture, and at most.
   int32_t delta_base = 0, delta_max = 0;
-  int32_t drift_allowance = 128;  // how far a macroblock may be from the input; 128 is neutral
+  int32_t drift_allowance = 128;  // how far a macroblock may be from the input, at 8 bits; 128 is neutral
 };
 
 struct PictureReport {

@@ -64,11 +64,14 @@ bool same_prediction(const ParsedMb& a, const ParsedMb& b) {
          same_vectors && same_references;
 }
 
-TEST(RecodedClip, GetsSmallerInAllItsPicturesButKeepsModesAndVectors) {
+class RecodedClip : public testing::TestWithParam<const char*> {};
+
+TEST_P(RecodedClip, GetsSmallerInAllItsPicturesButKeepsModesAndVectors) {
   constexpr int kFrames = 60, kRate = 25, kQp = 24;
   const std::string stream =
       encode_clip("motion 176x144 60",
-                  "--qp 24 --set reordering_delay=1 --set idr_interval=15 --set me_weighted_p_mode=0");
+                  "--qp 24 --set idr_interval=15 --set me_weighted_p_mode=0 --set reordering_delay=" +
+                      std::string(GetParam()));
   const double rate = 8.0 * static_cast<double>(stream.size()) * kRate / kFrames;
   const std::string recoded = recode(bytes_of(stream), static_cast<int>(0.7 * rate)).stream;
   EXPECT_NEAR(static_cast<double>(recoded.size()) / static_cast<double>(stream.size()), 0.7, 0.05);
@@ -96,6 +99,10 @@ TEST(RecodedClip, GetsSmallerInAllItsPicturesButKeepsModesAndVectors) {
   EXPECT_GT(pictures_with_several_qps, kFrames / 4) << "rate control doesn't react inside a picture";
 }
 
+INSTANTIATE_TEST_SUITE_P(
+    All, RecodedClip,
+    testing::Values("1", "3 --set profile_id=5 --set bit_depth_luma=10 --set bit_depth_chroma=10"));
+
 double luma_psnr(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b, int first, int last,
                  size_t luma) {
   double error = 0;
@@ -106,7 +113,7 @@ double luma_psnr(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b, i
 }
 
 // Levels that are chosen without looking at the references would lose more from picture to picture.
-TEST(RecodedClip, DoesNotDrift) {
+TEST(RecodedStream, DoesNotDrift) {
   const std::string stream =
       encode_clip("motion 96x80 250",
                   "--bitrate 300k --set bit_rate_mode=0 --set reordering_delay=1 --set idr_interval=300");
