@@ -24,22 +24,30 @@ void set_bitrate(EncoderSettings& settings, int32_t bitrate) {
       std::max(settings.bit_rate_buffer_size, static_cast<int32_t>(std::ceil(bits / unit)));
 }
 
+// The check takes interlaced video for progressive where the level has no other.
+void check_structure(const EncoderSettings& settings, const EncoderSettings& checked,
+                     const std::string& reason = "") {
+  if (settings.interlace_mode != H264OUT_PROGRESSIVE && checked.interlace_mode == H264OUT_PROGRESSIVE)
+    throw Failure(
+        "these settings need a level that has no interlaced video; --structure 0 codes whole frames." +
+        reason);
+}
+
 // Returns the settings as the encoder will use them. The defaults of many types have a fixed level. With a
 // generic profile, what that level does not allow is tried with a higher one.
 EncoderSettings check(const EncoderSettings& settings, bool has_default_level) {
   take_error("");
   EncoderSettings checked = settings;
-  if (h264OutVideoChkSettings(get_rc, &checked, 0, nullptr) != H264OUT_ERROR) return checked;
+  if (h264OutVideoChkSettings(get_rc, &checked, 0, nullptr) != H264OUT_ERROR) {
+    check_structure(settings, checked);
+    return checked;
+  }
   const std::string error = take_error("the encoder refuses these settings");
   if (!has_default_level || !is_generic(settings.video_type)) throw Failure(error);
   checked = settings;
   checked.level_id = H264OUT_LEVEL_AUTO;
   if (h264OutVideoChkSettings(get_rc, &checked, 0, nullptr) == H264OUT_ERROR) throw Failure(error);
-  if (settings.interlace_mode != H264OUT_PROGRESSIVE && checked.interlace_mode == H264OUT_PROGRESSIVE)
-    throw Failure(
-        "these settings need a level that has no interlaced video; --structure 0 codes whole "
-        "frames. " +
-        error);
+  check_structure(settings, checked, " " + error);
   return checked;
 }
 

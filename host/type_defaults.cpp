@@ -142,6 +142,9 @@ Defaults choose_defaults(const Options& options, const VideoFormat& format) {
   Defaults defaults;
   for (const int32_t structure : structures) {
     defaults = defaults_of(options.type, format, structure);
+    // A profile has every structure. Whether its level has, too, shows when the settings are checked.
+    const bool has_all = is_generic(options.type) && options.type != H264OUT_TYPE_BASELINE;
+    if (has_all && structure >= 0) defaults.settings.interlace_mode = structure;
     if (defaults.fit && defaults.settings.interlace_mode == structure) return defaults;
   }
   if (!defaults.fit) refuse_format(options, format, defaults);

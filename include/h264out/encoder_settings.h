@@ -33,7 +33,8 @@ enum {
 /* level_id: ten times the level, 31 for level 3.1, and these two. */
 enum { H264OUT_LEVEL_1B = 16, H264OUT_LEVEL_AUTO = 100 };
 
-/* interlace_mode */
+/* interlace_mode. Interlaced video exists from level 2.1 to 4.1: at other levels the check of the settings
+   makes it progressive, and says so. */
 enum {
   H264OUT_PROGRESSIVE = 0, /* frames */
   H264OUT_INTERLACED = 1,  /* pairs of field pictures */

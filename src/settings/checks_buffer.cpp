@@ -196,6 +196,13 @@ void check_rates_at_level(EncoderSettings& s, Report& report) {
   set_buffer_bits(s, bits);
 }
 
+// Fields and MBAFF exist from level 2.1 to 4.1 only (frame_mbs_only_flag, Table A-4).
+void check_structure(EncoderSettings& s, const Report& report) {
+  if (s.interlace_mode == H264OUT_PROGRESSIVE || (s.level_id >= 21 && s.level_id <= 41)) return;
+  report.informed("Picture mode was set to progressive due to level restrictions.");
+  s.interlace_mode = H264OUT_PROGRESSIVE;
+}
+
 // The lowest level that has room for everything the settings ask for.
 class NeededLevel {
  public:
@@ -217,12 +224,11 @@ class NeededLevel {
   }
 
   // Takes the level where the host left the choice, or chose too low and wants repairs.
-  bool take(EncoderSettings& s) const {
+  void take(EncoderSettings& s) const {
     const bool too_low = level_order(chosen_) < level_order(needed_);
-    if (chosen_ != H264OUT_LEVEL_AUTO && !(too_low && report_.adjusts())) return false;
+    if (chosen_ != H264OUT_LEVEL_AUTO && !(too_low && report_.adjusts())) return;
     s.level_id = needed_ == kNoLevel ? kHighestLevel : needed_;
     report_.informed("Level was set to %.1f.", s.level_id / 10.0);
-    return true;
   }
 
  private:
@@ -253,6 +259,7 @@ void check_hrd(EncoderSettings& s, Report& report) {
 }
 
 void check_fixed_level(EncoderSettings& s, Report& report) {
+  check_structure(s, report);
   const int32_t level = s.level_id;
   int32_t mbs = frame_mbs(s);
   if (cut_to_level(kSizeLimit, level, level_max_fs(level), mbs, report)) shrink_frame(s, mbs);
@@ -284,6 +291,7 @@ void check_needed_level(EncoderSettings& s, Report& report) {
   level.add(kRateLimit, level_min_for_mbps(mbps), mbps);
   if (s.bit_rate_mode == H264OUT_RATE_INTRA) {
     level.take(s);
+    check_structure(s, report);
     return;
   }
   level.add(kSearchLimit, level_min_for_vmv_range(s.search_range), s.search_range);
@@ -296,11 +304,8 @@ void check_needed_level(EncoderSettings& s, Report& report) {
   level.add(kReferencesLimit, level_min_for_dpb_mbs(int64_t{mbs} * s.num_reference_frames),
             s.num_reference_frames);
 
-  // Fields and MBAFF exist from level 2.1 to 4.1 only (frame_mbs_only_flag, Table A-4).
-  if (level.take(s) && s.interlace_mode == H264OUT_INTERLACED && (s.level_id < 21 || s.level_id > 41)) {
-    report.informed("Picture mode was set to progressive due to level restrictions.");
-    s.interlace_mode = H264OUT_PROGRESSIVE;
-  }
+  level.take(s);
+  check_structure(s, report);
 }
 
 Verdict check_resolution(int32_t& width, int32_t& height, const Report& report) {

@@ -47,6 +47,16 @@ void set_profile_defaults(EncoderSettings& s) {
   }
 }
 
+Verdict check_picture(PresetRun& run) {
+  EncoderSettings& s = run.s;
+  PictureFormat picture = {s.width, s.height, s.interlace_mode, rate_times_100(s.frame_rate)};
+  const Verdict verdict = run.preset.family->check_picture(run, picture);
+  s.width = picture.width;
+  s.height = picture.height;
+  s.interlace_mode = picture.structure;
+  return verdict;
+}
+
 }  // namespace
 
 bool Format::has_rate(int64_t rate) const {
@@ -81,22 +91,20 @@ Verdict apply_preset(const Preset& preset, PictureFormat picture, EncoderSetting
 
 Verdict check_with_preset(const Preset& preset, EncoderSettings& s, const HostCallbacks& host, bool adjust,
                           bool lenient) {
-  if (preset.family->check) {
-    Report report(host, adjust);
-    PresetRun run{preset, s, report, settings_video_type_name(preset.video_type), false};
-    PictureFormat picture = {s.width, s.height, s.interlace_mode, rate_times_100(s.frame_rate)};
-    const Verdict verdict = preset.family->check_picture(run, picture);
-    s.width = picture.width;
-    s.height = picture.height;
-    s.interlace_mode = picture.structure;
-    if (verdict == Verdict::kInvalid) return verdict;
-    preset.family->check(run);
-    if (report.errors() != 0 && !adjust) {
-      report.informed("%d error(s) found during %s check.", report.errors(), run.name);
-      return Verdict::kInvalid;
-    }
+  if (!preset.family->check) return check_settings(s, host, adjust, lenient);
+  Report report(host, adjust);
+  PresetRun run{preset, s, report, settings_video_type_name(preset.video_type), false};
+  if (check_picture(run) == Verdict::kInvalid) return Verdict::kInvalid;
+  preset.family->check(run);
+  if (report.errors() != 0 && !adjust) {
+    report.informed("%d error(s) found during %s check.", report.errors(), run.name);
+    return Verdict::kInvalid;
   }
-  return check_settings(s, host, adjust, lenient);
+  const int32_t structure = s.interlace_mode;
+  const Verdict verdict = check_settings(s, host, adjust, lenient);
+  // The type may have this format only as fields, which the level doesn't have.
+  const bool lost_fields = verdict != Verdict::kInvalid && !adjust && s.interlace_mode != structure;
+  return lost_fields ? std::max(verdict, check_picture(run)) : verdict;
 }
 
 void set_values(EncoderSettings& s, std::span<const Prescribed> values) {

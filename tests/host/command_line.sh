@@ -151,6 +151,8 @@ done <<'END'
 720x480|30000:1001|--type 9|--structure 1
 1920x1080|25:1|--type 9 --structure 1 --bitrate 100M|Level 4.1
 1920x1080|25:1|--structure 1 --bitrate 80M|interlaced
+1920x1080|25:1|--structure 1 --set level_id=50|interlaced
+1920x1080|50:1|--structure 2|interlaced
 1920x1080|25:1|--type 19 --pass 1|nothing to plan
 64x64|25:1|--qp 20 --bitrate 1M|exclude
 1920x1080|25:1|--type 84 --qp 20|needs a bit rate

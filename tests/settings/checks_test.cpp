@@ -157,6 +157,21 @@ TEST(Checks, RulesHaveTheirMessagesAndRepairs) {
        "Level restriction L6(incorrect value 300): Level 3.0 does not allow search_range be greater than 255 "
        "pixels.",
        kInvalid, kAdjusted, [](auto& s) { s.search_range = 255; }},
+      // From level 4.2 on and below 2.1 there is no interlaced video.
+      {high, [](auto& s) { s.interlace_mode = H264OUT_MBAFF, s.level_id = 50; },
+       "Picture mode was set to progressive due to level restrictions.", kValid, kValid,
+       [](auto& s) { s.interlace_mode = H264OUT_PROGRESSIVE; }},
+      {defaults(H264OUT_TYPE_MAIN, 176, 144, 10, 1),
+       [](auto& s) { s.level_id = 20, s.search_range = 64, s.hrd_maintain = 0; },
+       "Picture mode was set to progressive due to level restrictions.", kValid, kValid,
+       [](auto& s) { s.interlace_mode = H264OUT_PROGRESSIVE; }},
+      {high,
+       [](auto& s) {
+         s.interlace_mode = H264OUT_MBAFF, s.level_id = H264OUT_LEVEL_AUTO;
+         s.width = 1920, s.height = 1080, s.frame_rate = s.time_scale = 50;
+       },
+       "Level was set to 4.2.", kValid, kValid,
+       [](auto& s) { s.interlace_mode = H264OUT_PROGRESSIVE, s.level_id = 42; }},
       {main, [](auto& s) { s.width = 0; },
        "Primary check restriction E2(incorrect resolution 0x576): frames of this size cannot be coded.",
        kInvalid, kAdjusted, [](auto& s) { s.width = s.height = 16; }},
@@ -176,6 +191,10 @@ TEST(Checks, VideoTypesHaveTheirRules) {
        "Incorrect value(s) (1920x1080p @ 25.00): H.264 Blu-ray HDMV does not allow such combination of input "
        "parameters. Valid combination is 1920x1080i@25.00.",
        kInvalid, kValid, [](auto& s) { s.interlace_mode = H264OUT_INTERLACED; }},
+      {defaults(H264OUT_TYPE_BLU_RAY_HDMV), [](auto& s) { s.level_id = 50; },
+       "Incorrect value(s) (1920x1080p @ 25.00): H.264 Blu-ray HDMV does not allow such combination of input "
+       "parameters. Valid combination is 1920x1080i@25.00.",
+       kInvalid, kInvalid, nullptr},
       {avchd, [](auto& s) { s.sar_width = 40, s.sar_height = 33; }, "", kValid, kValid, [](auto&) {}},
       {avchd, [](auto& s) { s.sar_width = s.sar_height = 1; },
        "Preset restriction E24, E25(incorrect value SAR 1:1): for H.264 AVCHD video 720x480i @29.97 sample "
