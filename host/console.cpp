@@ -19,13 +19,17 @@ std::string format_text(const char* format, va_list arguments) {
   return text;
 }
 
+// Begins many errors of the encoder. Whoever reports them says who speaks.
+constexpr char kHead[] = "H.264/AVC Error: ";
+
 void print_error(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const std::string text = format_text(format, arguments);
   va_end(arguments);
+  const size_t begin = text.starts_with(kHead) ? std::strlen(kHead) : 0;
   const std::lock_guard lock(error_mutex);
-  if (first_error.empty()) first_error = text;
+  if (first_error.empty()) first_error = text.substr(begin);
 }
 
 void print_warning(const char* format, ...) {

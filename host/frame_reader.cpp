@@ -2,9 +2,8 @@
 
 #include <h264out/fourcc.h>
 
-#include <cerrno>
+#include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <map>
 #include <sstream>
 #include <string_view>
@@ -87,7 +86,10 @@ void take_colour_space(const std::string& name, VideoFormat& format) {
   format.depth = depth != 0 ? depth : 8;
 }
 
-VideoFormat y4m_format(const std::string& header) {
+VideoFormat y4m_format(InputFile& file) {
+  const std::string header = file.read_line();
+  if (!file.fault().empty()) throw Failure(file.fault());
+  if (header.empty() && file.has_ended()) throw Failure(file.name() + " is empty");
   VideoFormat format;
   take_colour_space("420", format);
   std::istringstream fields(header);
@@ -115,35 +117,32 @@ VideoFormat y4m_format(const std::string& header) {
 
 }  // namespace
 
+bool is_y4m(std::span<const uint8_t> bytes) {
+  return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size())
+      .starts_with(kY4mSignature);
+}
+
 FrameReader::FrameReader(const std::string& path, const std::optional<VideoFormat>& raw)
-    : name_(path == "-" ? "standard input" : path),
-      file_(path == "-" ? stdin : std::fopen(path.c_str(), "rb"), std::fclose),
-      has_headers_(!raw) {
-  if (!file_) throw Failure("cannot read " + name_ + ": " + std::strerror(errno));
-  format_ = raw ? *raw : y4m_format(read_line());
+    : file_(path), has_headers_(!raw) {
+  format_ = raw ? *raw : y4m_format(file_);
   frame_.resize(frame_size(format_));
 }
 
 const uint8_t* FrameReader::read() {
   if (has_headers_) {
-    const std::string header = read_line();
-    if (header.empty() && std::feof(file_.get())) return nullptr;
-    if (!header.starts_with("FRAME")) throw Failure(name_ + " is damaged: a frame has no header");
+    const std::string header = file_.read_line();
+    if (header.empty() && file_.has_ended()) return end(file_.fault());
+    if (!header.starts_with("FRAME")) return end(file_.name() + " is damaged: a frame has no header");
   }
-  const size_t size = std::fread(frame_.data(), 1, frame_.size(), file_.get());
-  if (std::ferror(file_.get())) throw Failure("cannot read " + name_ + ": " + std::strerror(errno));
-  if (size == 0 && !has_headers_) return nullptr;
-  if (!has_headers_ &&
-      std::string_view(reinterpret_cast<const char*>(frame_.data()), size).starts_with(kY4mSignature))
-    throw Failure(name_ + " is a .y4m file, which takes no --size, --fourcc and --rate");
-  if (size < frame_.size()) throw Failure(name_ + " ends in the middle of a frame");
+  const size_t size = file_.read(frame_.data(), frame_.size());
+  if (!file_.fault().empty() || (size == 0 && !has_headers_)) return end(file_.fault());
+  if (!has_headers_ && is_y4m({frame_.data(), size}))
+    return end(file_.name() + " is a .y4m file, which takes no --size, --fourcc and --rate");
+  if (size < frame_.size()) return end(file_.name() + " ends in the middle of a frame");
   return frame_.data();
 }
 
-std::string FrameReader::read_line() {
-  std::string line;
-  for (int c; line.size() < 1024 && (c = std::getc(file_.get())) != EOF && c != '\n';)
-    line += static_cast<char>(c);
-  if (std::ferror(file_.get())) throw Failure("cannot read " + name_ + ": " + std::strerror(errno));
-  return line;
+const uint8_t* FrameReader::end(const std::string& fault) {
+  fault_ = fault;
+  return nullptr;
 }

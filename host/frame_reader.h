@@ -1,13 +1,17 @@
 // Reads frames from a .y4m file or from raw video.
 #pragma once
 
-#include <cstdio>
-#include <memory>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
 #include <vector>
 
+#include "input_file.h"
 #include "options.h"
 
-using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
+// Returns true if a file that begins with these bytes is a .y4m file.
+bool is_y4m(std::span<const uint8_t> bytes);
 
 class FrameReader {
  public:
@@ -18,13 +22,15 @@ class FrameReader {
 
   // Returns the next frame in one piece, or null at the end. It stays valid until the next call.
   const uint8_t* read();
+  // Returns what has ended the input before its time, as a frame that is cut short. Empty if nothing has.
+  const std::string& fault() const { return fault_; }
 
  private:
-  std::string read_line();
+  const uint8_t* end(const std::string& fault);
 
-  std::string name_;
-  File file_;
+  InputFile file_;
   bool has_headers_;
   VideoFormat format_;
+  std::string fault_;
   std::vector<uint8_t> frame_;
 };

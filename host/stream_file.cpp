@@ -1,10 +1,5 @@
 #include "stream_file.h"
 
-#include <cerrno>
-#include <cstring>
-
-#include "failure.h"
-
 namespace {
 
 constexpr size_t kPieceSize = 1 << 16;
@@ -32,17 +27,10 @@ class AccessUnits {
 
 }  // namespace
 
-StreamFile::StreamFile(const std::string& path)
-    : name_(path == "-" ? "standard input" : path),
-      file_(path == "-" ? stdin : std::fopen(path.c_str(), "rb"), std::fclose) {
-  if (!file_) throw Failure("cannot read " + name_ + ": " + std::strerror(errno));
-}
-
 bool StreamFile::read_more() {
   const size_t size = bytes_.size();
   bytes_.resize(size + kPieceSize);
-  const size_t count = std::fread(bytes_.data() + size, 1, kPieceSize, file_.get());
-  if (std::ferror(file_.get())) throw Failure("cannot read " + name_ + ": " + std::strerror(errno));
+  const size_t count = file_.read(bytes_.data() + size, kPieceSize);
   bytes_.resize(size + count);
   return count != 0;
 }

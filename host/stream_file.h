@@ -2,16 +2,16 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdio>
-#include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "input_file.h"
+
 class StreamFile {
  public:
-  // "-" is standard input. Throws a Failure, as the other functions do.
-  explicit StreamFile(const std::string& path);
+  // "-" is standard input. Throws a Failure.
+  explicit StreamFile(const std::string& path) : file_(path) {}
 
   // Returns the next 64 KB, wherever they end, or nothing at the end. They stay valid until the next call.
   std::span<const uint8_t> read_piece();
@@ -20,11 +20,12 @@ class StreamFile {
   // for complete only when it sees another one begin.
   std::span<const uint8_t> read_access_unit();
 
+  const std::string& fault() const { return file_.fault(); }
+
  private:
   bool read_more();
 
-  std::string name_;
-  std::unique_ptr<std::FILE, int (*)(std::FILE*)> file_;
+  InputFile file_;
   std::vector<uint8_t> bytes_;
   size_t begin_ = 0;  // of what has not been handed out yet
 };

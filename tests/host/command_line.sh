@@ -12,6 +12,10 @@ raw=(--size 64x48 --fourcc I420 --rate 30000/1001 --set me_weighted_p_mode=0)
 frame=$((64 * 48 * 3 / 2))
 perl -e 'print map { chr($_ * $_ % 251) } 1 .. shift' $((5 * frame)) >five.yuv
 
+count_frames() {
+  ffprobe -v error -count_frames -show_entries stream=nb_read_frames -of csv=p=0 "$1"
+}
+
 # Nothing but the stream goes to standard output, and one summary to standard error.
 "$h264enc" "${raw[@]}" --messages log five.yuv file.264 2>said
 [ "$(wc -l <said)" = 1 ]
@@ -113,8 +117,8 @@ for _ in {1..8}; do cat five.yuv; done >forty.yuv
 "$h264enc" "${raw[@]}" --bitrate 1k forty.yuv file.264 2>said
 grep -q warning said
 
-# Without rate control nothing looks seconds ahead: the stream begins long before 40 frames are in. A signal
-# ends the program even while it waits for more.
+# Without rate control nothing looks seconds ahead: the stream begins long before 40 frames are in. A signal ends the
+# input even while the program waits for more. What has been read is coded and kept.
 mkfifo frames
 "$h264enc" "${raw[@]}" --qp 10 frames - >growing.264 2>said &
 exec 3<>frames
@@ -125,10 +129,45 @@ kill $!
 status=0
 wait $! || status=$?
 exec 3>&-
-[ "$status $(cat said)" = "1 h264enc: interrupted" ]
+[ "$status $(head -n 1 said)" = "1 h264enc: interrupted; finishing the stream" ]
+[ "$(tail -n 1 said | cut -d ' ' -f 1)" = "$(count_frames growing.264)" ]
+
+# The second signal ends the program, even if nobody takes its output: here, a picture that fills the pipe. A signal
+# that comes twice at once is one.
+head -c $((352 * 288 * 3)) /dev/urandom >noise.yuv
+mkfifo blocked
+exec 4<>blocked
+"$h264enc" --size 352x288 --fourcc I420 --rate 25 --qp 0 noise.yuv - >&4 2>said &
+head -c 1 <&4 >first
+kill $!
+kill $!
+sleep 1
+kill $!
+status=0
+wait $! || status=$?
+exec 4>&-
+[ "$status" = $((128 + 15)) ]
+
+# The same for an input that is cut or damaged.
+"$h264enc" "${raw[@]}" --qp 20 five.yuv file.264 2>said
+head -c $((2 * frame + 100)) five.yuv >cut.yuv
+head -c $(($(stat -c %s file.264) - 200)) file.264 >cut.264
+while IFS='|' read -r input frames options expected; do
+  rm -f new.*
+  status=0
+  "$h264enc" $options --recon new.yuv "$input" new.264 2>said || status=$?
+  if [ "$status $(count_frames new.264) $(stat -c %s new.yuv)" != "1 $frames $((frames * frame))" ] ||
+    ! grep -qe "$expected" said; then
+    echo "h264enc $options $input: status $status" | cat - said >&2
+    exit 1
+  fi
+done <<END
+cut.yuv|2|${raw[*]}|middle of a frame; finishing the stream
+cut.264|4|--recode --bitrate 10M|parts of the input are left out
+END
+rm new.*
 
 # One line, status 1, and no file is made or changed.
-head -c $((2 * frame + 100)) five.yuv >cut.yuv
 refuses() {
   local before status=0
   before=$(ls; cksum file.264)
@@ -172,12 +211,9 @@ echo damaged >new.264.stats
 refuses "${raw[@]}" --pass 2 five.yuv new.264
 refuses "${raw[@]}" missing.yuv new.264
 refuses five.yuv new.264
-refuses "${raw[@]}" --recon new.yuv cut.yuv file.264
 refuses --recode file.264 new.264
 refuses --recode --bitrate 1M --performance 3 file.264 new.264
 refuses --pass-through --bitrate 1M file.264 new.264
 refuses --recode --bitrate 1M five.yuv new.264
 refuses --pass-through missing.264 new.264
-head -c $(($(stat -c %s file.264) - 200)) file.264 >cut.264
-refuses --recode --bitrate 1M cut.264 new.264
 refuses "${raw[@]}" five.yuv /dev/full

@@ -1,0 +1,12 @@
+// What SIGINT and SIGTERM do. The first one ends the input, so that the stream is finished and kept; the
+// second one ends the program.
+#pragma once
+
+// To be called when there is something to keep: until then, the first signal ends the program.
+void catch_signals();
+
+// Returns true if a signal has ended the input.
+bool is_interrupted();
+
+// Waits until there is something to read, or the file has ended. Returns false if a signal has come.
+bool wait_for_input(int file);
