@@ -25,6 +25,7 @@ class Progress {
   void add_bytes(uint32_t size) { bytes_ += size; }
   void show(const EncoderStatisticsMessage& statistics);
   bool has_frames() const { return frames_ != 0; }
+  int64_t bytes() const { return bytes_; }
 
   // Prints the last line. Called when the encoder has ended. Returns the bits per second of the stream.
   double summarize() const;

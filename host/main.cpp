@@ -25,6 +25,11 @@ void warn_of_size(double bit_rate, int32_t wanted) {
   if (bit_rate > 1.1 * wanted) say("warning: the stream can't be made as small as the bit rate asks");
 }
 
+void warn_of_filler(int64_t size, int64_t input_size) {
+  if (static_cast<double>(size) > 1.1 * static_cast<double>(input_size))
+    say("warning: the input has less than --bitrate, so the stream is larger: the rest is filler");
+}
+
 // What has been read is coded and kept, also if the input ends before its time: by a signal, or by a fault.
 // Returns false if it does. Without frames there is nothing to keep, and `if_empty` says so.
 bool ends_well(const std::string& fault, bool has_frames, const std::string& if_empty) {
@@ -113,7 +118,9 @@ bool put_stream(const Options& options) {
   void* const session_records[] = {reinterpret_cast<void*>(RecodedPictureWriter::hook())};
   session.start(pictures ? H264OUT_INIT_PICTURE_HOOK : 0, session_records);
   const uint16_t mode = options.stream == Options::kRecode ? H264OUT_STREAM_RECODE : H264OUT_STREAM_PASS;
+  int64_t input_size = 0;
   for (std::span<const uint8_t> bytes; !(bytes = input.read_piece()).empty();) {
+    input_size += static_cast<int64_t>(bytes.size());
     if (is_y4m(bytes)) throw Failure("the input is a .y4m file, not an H.264 stream");
     session.put_stream(mode, bytes);
   }
@@ -127,7 +134,10 @@ bool put_stream(const Options& options) {
   if (pictures) pictures->keep();
   session.keep();
   const double bit_rate = session.progress().summarize();
-  if (options.stream == Options::kRecode) warn_of_size(bit_rate, *options.bitrate);
+  if (options.stream == Options::kRecode) {
+    warn_of_size(bit_rate, *options.bitrate);
+    warn_of_filler(session.progress().bytes(), input_size);
+  }
   if (session.damage().empty()) return whole;
   say("h264enc: parts of the input are left out; the first error was: " + session.damage());
   return false;

@@ -30,7 +30,8 @@ cmp file.264 pipe.264
 "$h264enc" --pass-through --set write_seq_end_code=0 - - <file.264 >passed.264 2>said
 cmp file.264 passed.264
 "$h264enc" --recode --bitrate 20M --rate 30000/1001 --recon recoded.yuv file.264 recoded.264 2>said
-[ "$(wc -l <said)" = 1 ]
+[ "$(wc -l <said)" = 2 ]
+grep -q filler said
 [ "$(stat -c %s recoded.yuv)" = $((5 * frame)) ]
 "$h264enc" "${raw[@]}" --user-data-from file.264 five.yuv recoded.264 2>said
 "$h264enc" --recode --bitrate 100 file.264 recoded.264 2>said
