@@ -30,8 +30,7 @@ cmp file.264 pipe.264
 "$h264enc" --pass-through --set write_seq_end_code=0 - - <file.264 >passed.264 2>said
 cmp file.264 passed.264
 "$h264enc" --recode --bitrate 20M --rate 30000/1001 --recon recoded.yuv file.264 recoded.264 2>said
-[ "$(wc -l <said)" = 2 ]
-grep -q filler said
+[ "$(wc -l <said)" = 1 ]
 [ "$(stat -c %s recoded.yuv)" = $((5 * frame)) ]
 "$h264enc" "${raw[@]}" --user-data-from file.264 five.yuv recoded.264 2>said
 "$h264enc" --recode --bitrate 100 file.264 recoded.264 2>said
@@ -117,6 +116,8 @@ END
 for _ in {1..8}; do cat five.yuv; done >forty.yuv
 "$h264enc" "${raw[@]}" --bitrate 1k forty.yuv file.264 2>said
 grep -q warning said
+"$h264enc" --recode --bitrate 5M file.264 recoded.264 2>said
+grep -q filler said
 
 # Without rate control nothing looks seconds ahead: the stream begins long before 40 frames are in. A signal ends the
 # input even while the program waits for more. What has been read is coded and kept.
