@@ -162,8 +162,8 @@ enum {
  * streams may take turns in a session: what was put before is delivered first, and frames that follow a
  * stream begin with an IDR picture.
  *
- * A stream that can't be used fails the call, and err_printf says why. The rest of the piece and the picture
- * in progress are lost; the next call goes on with the next picture.
+ * A picture that is damaged, incomplete or of an unsupported kind is lost. The call that finds it fails, and
+ * err_printf says why; but the rest of the piece is taken, and the host can go on with the next one.
  */
 enum {
   H264OUT_STREAM_PASS = 1, /* its NAL units go through as they are */

@@ -21,6 +21,13 @@ Recoder::Setup recoder_setup(const TransrateEntry::Setup& setup) {
           .level = setup.level};
 }
 
+// Whether such NAL units stand in front of the slices of their picture (clause 7.4.1.2.3).
+constexpr bool is_leading(int type) {
+  constexpr int kLastReserved = 18;
+  return (type >= kNalSei && type <= kNalAccessUnitDelimiter) ||
+         (type >= kNalSpsExtension && type <= kLastReserved);
+}
+
 // Describes a picture for the host's hook. The host gets it as it is displayed, without the samples that the
 // stream crops.
 RecodedPicture recoded_picture(const Recoder::Shown& shown, PictureType type) {
@@ -61,13 +68,16 @@ TransrateEntry::TransrateEntry(const Setup& setup)
       user_data_(setup.memory),
       items_(setup.memory) {}
 
+// Only the first reason is told in each call, since a stream that can't be used has one in every NAL unit.
 bool TransrateEntry::fail(const char* reason) {
-  setup_.host.err_printf("H.264/AVC Error: The coded stream can't be used: %s.", reason);
+  if (!std::exchange(told_, true))
+    setup_.host.err_printf("H.264/AVC Error: The coded stream can't be used: %s.", reason);
   return false;
 }
 
 bool TransrateEntry::put(const StreamPiece& piece) {
   start_ms_ = clock_ms();
+  told_ = false;
   of_piece_ = {.time_stamp = {}, .size = 0, .frame_offset = piece.frame_offset};
   if (piece.time_stamp != nullptr) {
     of_piece_.size = of_piece_.time_stamp.size();
@@ -79,27 +89,28 @@ bool TransrateEntry::put(const StreamPiece& piece) {
     setup_.coder.begin_stream();
     first_number_ = -1;
   }
-  if (!splitter_.collecting()) of_picture_ = of_piece_;  // a picture begins, perhaps after a failure
+  if (!splitter_.collecting()) of_next_ = of_piece_;
 
   std::span<const uint8_t> bytes = piece.bytes;
   bool good = true;
-  while (good && !bytes.empty()) {
+  while (!bytes.empty() && !setup_.reporter.failed()) {
     bytes = bytes.subspan(splitter_.feed(bytes));
     if (splitter_.too_long()) {
       recoder_.drop_picture();
       pass_.drop_picture();
+      of_next_ = of_piece_;
       good = fail("a NAL unit is too large");
     } else if (splitter_.complete()) {
-      good = take_unit();
+      good = take_unit() && good;
     }
   }
-  if (!good) splitter_.reset();
   return good;
 }
 
 bool TransrateEntry::end_stream() {
   if (!begun_) return true;
   start_ms_ = clock_ms();
+  told_ = false;
   bool good = !splitter_.finish() || take_unit();
   splitter_.reset();
   if (mode_ == StreamPiece::kPass) {
@@ -125,16 +136,20 @@ void TransrateEntry::abort() {
   begun_ = false;
 }
 
+// Returns false if a picture is lost: that of the unit, or an incomplete one before it.
 bool TransrateEntry::take_unit() {
   const std::span<const uint8_t> unit = splitter_.unit();
+  const int type = unit[0] & 31;
   const bool passes = mode_ == StreamPiece::kPass;
-  if (const char* reason = passes ? pass_.take(unit) : recoder_.take(unit)) return fail(reason);
-  const bool ends_picture = passes ? !pass_.run().empty() : recoder_.has_picture();
-  const bool delivered = !ends_picture || (passes ? pass_run() : recode_picture());
+  const char* const reason = passes ? pass_.take(unit) : recoder_.take(unit);
+  const bool whole = reason == nullptr || fail(reason);
+  const bool is_slice = type <= kNalIdrSlice;
+  if (is_slice && (passes ? pass_.picture().has_value() : recoder_.has_begun())) of_picture_ = of_next_;
+  const bool delivered = passes ? pass_run() : !recoder_.has_picture() || recode_picture();
   // This piece holds the beginning of the next NAL unit, which may be the first of another picture. So that
   // picture gets the time stamp of this piece.
-  if (ends_picture || (unit[0] & 31) == kNalFiller) of_picture_ = of_piece_;
-  return delivered;
+  if (!is_leading(type)) of_next_ = of_piece_;
+  return delivered && whole;
 }
 
 // Counts a picture among all others of the session, and fills in what the host is told of it.
@@ -242,17 +257,17 @@ bool TransrateEntry::collect_user_data(std::span<const uint8_t> bytes, const Hos
   list = nullptr;
   user_data_.clear();
   items_.clear();
+  told_ = false;
+  bool good = true;
   while (!bytes.empty()) {
     bytes = bytes.subspan(side_splitter_.feed(bytes));
-    if (side_splitter_.too_long()) return fail("a NAL unit is too large");
+    if (side_splitter_.too_long()) good = fail("a NAL unit is too large");
     if (!side_splitter_.complete()) continue;
     const int type = side_splitter_.unit()[0] & 31;
     if (type == kNalSei) read_user_data(side_splitter_.unit());
-    if (type >= kNalPartitionA && type <= kNalPartitionC) {
-      side_splitter_.reset();
-      return fail("data partitions are not supported");
-    }
+    if (type >= kNalPartitionA && type <= kNalPartitionC) good = fail("data partitions are not supported");
   }
+  if (!good) return false;
   for (const UserData& data : user_data_)
     items_.push_back({.type = data.kind,
                       .size = static_cast<uint32_t>(data.payload.size()),

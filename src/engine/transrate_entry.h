@@ -44,8 +44,8 @@ class TransrateEntry {
   };
   explicit TransrateEntry(const Setup& setup);
 
-  // Takes a piece of a stream, and delivers every picture that it completes. All pieces between two calls of
-  // end_stream() have the same mode.
+  // Takes a piece of a stream, and delivers every picture that it completes, also if it returns false because
+  // others are lost. All pieces between two calls of end_stream() have the same mode.
   bool put(const StreamPiece& piece);
   // Delivers what is left. Another stream, or more of this one, may follow.
   bool end_stream();
@@ -95,13 +95,15 @@ class TransrateEntry {
   int32_t shown_number_ = 0;
   bool is_field_ = false;
 
-  // What the host gave with a piece: with the one in which the next picture begins, and with the current one.
+  // What the host gave with a piece: with the one in which the picture begins, with the one in which the NAL
+  // units of the next picture begin, and with the current one.
   struct HostData {
     std::array<uint8_t, sizeof(FrameTimeStamp)> time_stamp;
     size_t size = 0;  // of the time stamp; 0: none
     uint32_t frame_offset = 0;
   };
-  HostData of_picture_, of_piece_;
+  HostData of_picture_, of_next_, of_piece_;
+  bool told_ = false;  // why the current call fails
 
   // For collect_user_data(), whose stream is another one than that of put().
   NalSplitter side_splitter_;

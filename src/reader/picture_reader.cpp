@@ -48,12 +48,14 @@ const char* PictureReader::take(std::span<const uint8_t> unit) {
     case kNalPartitionA:
     case kNalPartitionB:
     case kNalPartitionC:
-      return "data partitions are not supported";
+      return lose_picture("data partitions are not supported");
     case kNalSps:
     case kNalPps: {
       payload_.clear();
       unescape_nal_unit(unit, payload_);
-      return nal.type == kNalSps ? sets_.take_seq_params(payload_) : sets_.take_pic_params(payload_);
+      const char* const reason =
+          nal.type == kNalSps ? sets_.take_seq_params(payload_) : sets_.take_pic_params(payload_);
+      return reason == nullptr ? nullptr : lose_picture(reason);
     }
     default:
       return nullptr;
@@ -62,25 +64,45 @@ const char* PictureReader::take(std::span<const uint8_t> unit) {
 
 const char* PictureReader::take_slice(std::span<const uint8_t> unit, const NalUnitHeader& nal) {
   StreamSlice slice{.nal = nal, .rbsp = std::pmr::vector<uint8_t>(memory_)};
+  if (const char* reason = read_header(unit, slice)) return lose_picture(reason);
+
+  const bool is_next = is_of_next_picture(slice);
+  const bool incomplete = is_next && begun_;
+  if (is_next) {
+    drop_picture();
+    clear_picture();
+  } else if (dropping_) {  // the caller knows that this picture is lost
+    if (picture_.slices.empty()) picture_.slices.push_back(std::move(slice));
+    return nullptr;
+  }
+  if (const char* reason = add_slice(std::move(slice))) return lose_picture(reason);
+  return incomplete ? kIncomplete : nullptr;
+}
+
+const char* PictureReader::read_header(std::span<const uint8_t> unit, StreamSlice& slice) {
   if (!spare_payloads_.empty()) {
     slice.rbsp = std::move(spare_payloads_.back());
     spare_payloads_.pop_back();
   }
   slice.rbsp.clear();
   unescape_nal_unit(unit, slice.rbsp);
-  slice.input_bytes = static_cast<uint32_t>(unit.size() + 4);
   if (const char* reason = read_slice_header(slice, sets_)) return reason;
-  if (const char* reason = find_unsupported(slice)) return reason;
+  return find_unsupported(slice);
+}
 
-  if (begun_ && begins_new_picture(picture_.slices.front(), slice)) return kIncomplete;
-  if (!begun_) {
-    if (slice.first_mb != 0) return dropping_ ? nullptr : kNotInOrder;
-    begin_picture(slice);
-  }
-  if (slice.first_mb != picture_.mbs_read) return kNotInOrder;
-  references_.make_lists(slice, picture_);
+// Slices come in order, so the one with the first macroblock always begins a picture, even if it looks like
+// one of the picture before: a stream that was cut may begin again.
+bool PictureReader::is_of_next_picture(const StreamSlice& slice) const {
+  if (slice.first_mb == 0) return true;
+  return picture_.slices.empty() ? !dropping_ : begins_new_picture(picture_.slices.front(), slice);
+}
+
+const char* PictureReader::add_slice(StreamSlice&& slice) {
+  if (slice.first_mb == 0) begin_picture(slice);
+  const bool in_place = slice.first_mb == picture_.mbs_read;
+  if (in_place) references_.make_lists(slice, picture_);
   picture_.slices.push_back(std::move(slice));
-  return read_slice_data(picture_, picture_.slices.size() - 1);
+  return in_place ? read_slice_data(picture_, picture_.slices.size() - 1) : kNotInOrder;
 }
 
 void PictureReader::begin_picture(const StreamSlice& slice) {
@@ -119,8 +141,14 @@ void PictureReader::finish_picture() {
 }
 
 void PictureReader::drop_picture() {
-  clear_picture();
+  if (begun_) references_.drop_picture(picture_);
+  begun_ = false;
   dropping_ = true;
+}
+
+const char* PictureReader::lose_picture(const char* reason) {
+  drop_picture();
+  return reason;
 }
 
 void PictureReader::clear_picture() {

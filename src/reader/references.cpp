@@ -88,6 +88,7 @@ void StreamReferences::begin_picture(const StreamSlice& slice, StreamPicture& pi
   const SeqParams& seq = *slice.seq;
   picture.structure = structure_of(header);
   picture.idr = slice.nal.type == kNalIdrSlice;
+  picture.counts_restart = picture.idr || restart_was_lost_;
   picture.reference = slice.nal.ref_idc != 0;
   picture.mbaff = seq.mb_adaptive_frame_field_flag && !header.field_pic_flag;
   picture.second_field = is_second_field(slice);
@@ -427,6 +428,15 @@ void StreamReferences::finish_picture(const StreamPicture& picture) {
       frame.frame_num = previous_frame_num_ = 0;
     }
   }
+  order_counts_.finish(slice, counts_);
+  restart_was_lost_ = false;
+}
+
+void StreamReferences::drop_picture(const StreamPicture& picture) {
+  current_->fields &= ~field_mask(picture.structure);
+  current_ = nullptr;
+  const StreamSlice& slice = picture.slices.front();
+  restart_was_lost_ = picture.counts_restart || (picture.reference && restarts_counts(slice.header));
   order_counts_.finish(slice, counts_);
 }
 

@@ -33,6 +33,8 @@ class StreamReferences {
 
   // Marks the picture, and those that its first slice names.
   void finish_picture(const StreamPicture& picture);
+  // Forgets a picture that was begun. If it is a field, the other one of its frame stays alone.
+  void drop_picture(const StreamPicture& picture);
 
  private:
   struct Target {  // what a picture number stands for
@@ -80,6 +82,7 @@ class StreamReferences {
   uint32_t max_frame_num_ = 16;
   uint32_t previous_frame_num_ = 0;  // PrevRefFrameNum
   bool started_ = false;
+  bool restart_was_lost_ = false;  // with the picture that began the order counts anew
   uint32_t next_id_ = 1;
 };
 

@@ -105,7 +105,6 @@ struct StreamSlice {
   StreamRefLists refs = {};
   std::pmr::vector<uint8_t> rbsp;  // of the whole NAL unit behind its header byte
   size_t data_begin = 0;           // bit position of slice_data() in it
-  uint32_t input_bytes = 0;        // of the NAL unit with its start code
   int32_t first_mb = 0;            // macroblock address: twice first_mb_in_slice in MBAFF frames
   int32_t end_mb = 0;              // the address after its last macroblock; set when slice_data() is read
   int32_t qp = 0;                  // SliceQPY
@@ -116,7 +115,8 @@ struct StreamSlice {
 struct StreamPicture {
   PictureStructure structure = PictureStructure::frame;
   bool idr = false;
-  bool reference = false;  // nal_ref_idc is not 0
+  bool counts_restart = false;  // an IDR picture, or the first one behind one that was lost
+  bool reference = false;       // nal_ref_idc is not 0
   bool mbaff = false;
   bool second_field = false;      // of the frame that `frame` names
   int32_t width = 0, height = 0;  // of this picture (a field has half the lines), in macroblocks

@@ -24,6 +24,7 @@ PassThrough::PassThrough(double frame_rate, std::pmr::memory_resource* memory)
     : frame_rate_(frame_rate),
       sets_(memory),
       run_(memory),
+      new_sets_(memory),
       slice_{.nal = {}, .rbsp = std::pmr::vector<uint8_t>(memory)},
       last_{.nal = {}, .rbsp = std::pmr::vector<uint8_t>(memory)} {}
 
@@ -37,6 +38,7 @@ const char* PassThrough::take(std::span<const uint8_t> unit) {
 
 void PassThrough::drop_picture() {
   bits_reset(run_);
+  bits_put_bytes(run_, new_sets_.bytes());
   complete_ = false;
   dropping_ = true;
 }
@@ -53,6 +55,7 @@ const char* PassThrough::add(std::span<const uint8_t> unit) {
       if (const char* reason = read_slice(unit)) return reason;
       if (dropping_) return nullptr;
       complete_ = true;
+      bits_reset(new_sets_);
       break;
     case kNalSps:
     case kNalPps: {
@@ -61,6 +64,7 @@ const char* PassThrough::add(std::span<const uint8_t> unit) {
       const char* const reason =
           type == kNalSps ? sets_.take_seq_params(slice_.rbsp) : sets_.take_pic_params(slice_.rbsp);
       if (reason != nullptr) return reason;
+      append_unit(unit, new_sets_);
       break;
     }
     case kNalAccessUnitDelimiter:
@@ -81,6 +85,8 @@ const char* PassThrough::add(std::span<const uint8_t> unit) {
 void PassThrough::finish() {
   if (std::exchange(complete_, false)) bits_reset(run_);
   picture_.reset();
+  if (dropping_) bits_reset(run_);
+  bits_reset(new_sets_);
   complete_ = run_.bytes_written() > 0;
   has_last_ = delimited_ = awaits_second_field_ = false;
   numbers_.begin_run();

@@ -25,7 +25,8 @@ class PassThrough {
   // `frame_rate` is for streams that don't tell their own.
   PassThrough(double frame_rate, std::pmr::memory_resource* memory);
 
-  // Returns null, or why the unit can't be used. Everything up to the next picture is dropped then.
+  // Returns null, or why the unit can't be used. Everything up to the next picture is dropped then, but for
+  // parameter sets.
   const char* take(std::span<const uint8_t> unit);
   void drop_picture();
   // The stream has ended: what waits for a slice is not held any longer.
@@ -48,6 +49,7 @@ class PassThrough {
   OrderCounts order_counts_;
   PictureNumbers numbers_;
   BitWriter run_;
+  BitWriter new_sets_;  // parameter sets since the last slice, which are also in run_
   bool complete_ = false;
   bool dropping_ = false;   // the rest of a picture is dropped
   bool delimited_ = false;  // an access unit delimiter came since the last slice

@@ -33,16 +33,12 @@ const char* Recoder::take(std::span<const uint8_t> unit) {
   if (type <= kNalFiller && type != kNalEndOfSequence && type != kNalEndOfStream)
     input_bytes_ += static_cast<int64_t>(unit.size()) + 4;
   const char* const reason = reader_.take(unit);
-  if (reason != nullptr) {
-    reader_.drop_picture();
-  } else if (has_picture()) {
-    describe_picture();
-  }
+  if (has_picture()) describe_picture();
   return reason;
 }
 
 const char* Recoder::finish() {
-  const char* const reason = reader_.has_begun() ? "the last macroblocks of a picture are missing" : nullptr;
+  const char* const reason = reader_.slices() > 0 ? "the last macroblocks of a picture are missing" : nullptr;
   reader_.drop_picture();
   headers_.forget();
   rate_.reset(rate_.frame_rate());
@@ -64,7 +60,7 @@ void Recoder::describe_picture() {
            .second_field = picture.second_field,
            .display = 0,
            .frame_rate = rate_.frame_rate()};
-  info_.display = numbers_.next({.idr = picture.idr,
+  info_.display = numbers_.next({.idr = picture.counts_restart,
                                  .restarts_counts = picture.reference && restarts_counts(first.header),
                                  .field = info_.field,
                                  .second_field = info_.second_field,
@@ -104,7 +100,8 @@ std::span<const uint8_t> Recoder::code(const StreamTiming& timing, uint32_t idr_
   constexpr int64_t kSmallestFiller = 6;
   if (stuffing > 0) nal_write_filler(unit_, static_cast<size_t>(std::max(stuffing, kSmallestFiller)), true);
 
-  if (picture.idr || (picture.reference && restarts_counts(picture.slices.front().header))) ++epoch_;
+  if (picture.counts_restart || (picture.reference && restarts_counts(picture.slices.front().header)))
+    ++epoch_;
   const StreamFrame& frame = *picture.frame;
   reader_.finish_picture();
   shown_ = {.seq = seq_,

@@ -26,7 +26,7 @@ struct StreamPictureInfo {
 // Codes a stream again at another rate, picture by picture:
 //
 //   for (every NAL unit) {
-//     if (const char* reason = recoder.take(unit)) { the picture is lost }
+//     if (const char* reason = recoder.take(unit)) { a picture is lost: this one, or the one before }
 //     if (recoder.has_picture()) use(recoder.code(timing for recoder.info()));
 //   }
 class Recoder {
@@ -40,12 +40,14 @@ class Recoder {
   };
   Recoder(const Setup& setup, std::pmr::memory_resource* memory);
 
-  // Returns null, or why the unit can't be used. The picture that it belongs to is dropped then.
+  // Returns null, or why a picture is lost (see PictureReader::take).
   const char* take(std::span<const uint8_t> unit);
   void drop_picture() { reader_.drop_picture(); }
   // The stream has ended, or goes on at another place. Returns null, or why the last picture is lost.
   const char* finish();
 
+  // Whether the last slice has begun a picture.
+  bool has_begun() const { return reader_.slices() == 1; }
   // Whether a whole picture has been read.
   bool has_picture() { return reader_.complete() != nullptr; }
   const StreamPictureInfo& info() const { return info_; }

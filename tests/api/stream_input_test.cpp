@@ -5,6 +5,7 @@
 #include <cstdarg>
 #include <functional>
 #include <random>
+#include <span>
 
 #include "recording_stream.h"
 #include "small_pictures.h"
@@ -55,18 +56,18 @@ class Session {
     EXPECT_EQ(h264OutVideoInit(encoder_.get(), &stream, H264OUT_INIT_PICTURE_HOOK, records), H264OUT_OK);
   }
 
+  // Puts every piece, even if some calls fail. Returns whether none did.
   bool put(const Bytes& bytes, uint16_t mode, size_t piece_size = SIZE_MAX) {
     bool good = true;
-    for (size_t begin = 0; begin < bytes.size() && good;
-         begin += std::min(piece_size, bytes.size() - begin)) {
+    for (size_t begin = 0; begin < bytes.size(); begin += std::min(piece_size, bytes.size() - begin)) {
       const Bytes piece(
           bytes.begin() + static_cast<ptrdiff_t>(begin),
           bytes.begin() + static_cast<ptrdiff_t>(begin + std::min(piece_size, bytes.size() - begin)));
       ExternalData data = {H264OUT_EXTERNAL_STREAM, mode, static_cast<uint32_t>(piece.size()), piece.data(),
                            nullptr};
       void* const records[] = {&data};
-      good = h264OutVideoPutFrame(encoder_.get(), nullptr, 0, 0, 0, 0, H264OUT_FRAME_EXTERNAL_DATA,
-                                  records) == H264OUT_OK;
+      good &= h264OutVideoPutFrame(encoder_.get(), nullptr, 0, 0, 0, 0, H264OUT_FRAME_EXTERNAL_DATA,
+                                   records) == H264OUT_OK;
     }
     return good;
   }
@@ -111,6 +112,12 @@ struct Clip {
 };
 
 constexpr size_t kFrames = 10;
+
+// Turns the P slice of an access unit into one that can't be used.
+void make_data_partition(Bytes& unit) {
+  constexpr uint8_t kSlice[] = {0, 0, 1, 0x41};
+  find_bytes(unit, kSlice)[3] = 0x42;
+}
 
 // The stream has filler and several slices. Only its end-of-sequence units may be left out.
 TEST(CodedStreams, PassThroughUnitByUnit) {
@@ -279,7 +286,7 @@ TEST(CodedStreams, BringBackTimesAndDecodedPictures) {
   }
 }
 
-// The call that meets the damage fails, with a reason, and the next picture goes on.
+// The call that meets the damage fails, with a reason, and takes all other pictures of the piece.
 TEST(CodedStreams, FailWithAReasonAndGoOn) {
   const Clip clip(1, quick_settings());
   const auto unit_begin = [&](int type, int number) {
@@ -297,11 +304,19 @@ TEST(CodedStreams, FailWithAReasonAndGoOn) {
     ASSERT_EQ(complaints.size(), 2u);
     EXPECT_NE(complaints[0].find("data partitions"), std::string::npos);
     EXPECT_EQ(complaints[1], "H.264/AVC Error: failed to attach video data.");
-    EXPECT_EQ(session.picture_types().size(), 3u);
     EXPECT_TRUE(session.put(clip.bytes, mode));
     EXPECT_TRUE(session.done());
-    EXPECT_EQ(session.picture_types().size(), 3u + kFrames);
+    EXPECT_EQ(session.picture_types().size(), 2 * kFrames - 1);
   }
+
+  // Later pictures need the parameter sets in front of a lost one.
+  Session passing(quick_settings());
+  Bytes headless = clip.bytes;
+  headless[static_cast<size_t>(unit_begin(5, 0))] = 0x62;
+  EXPECT_FALSE(passing.put(headless, H264OUT_STREAM_PASS));
+  EXPECT_TRUE(passing.done());
+  constexpr uint8_t kSps[] = {0, 0, 1, 0x67}, kPps[] = {0, 0, 1, 0x68};
+  EXPECT_TRUE(contains_bytes(passing.stream.bytes, kSps) && contains_bytes(passing.stream.bytes, kPps));
 
   // The last slice is cut off.
   Session session(quick_settings());
@@ -311,30 +326,39 @@ TEST(CodedStreams, FailWithAReasonAndGoOn) {
   EXPECT_FALSE(complaints.empty());
 }
 
-// The lost unit only ends with the next piece, which is therefore lost, too.
+// The lost unit only ends with the next piece, whose own picture is intact.
 TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
-  Session source(quick_settings());
+  constexpr size_t kIdr = 5;
+  EncoderSettings settings = quick_settings();
+  settings.idr_interval = settings.min_idr_interval = kIdr;
+  Session source(settings);
   source.put_frames(1, kFrames);
   EXPECT_TRUE(source.done());
-  std::vector<Bytes> units = source.stream.access_units();
-  constexpr size_t kLost = 2;
-  constexpr uint8_t kSlice[] = {0, 0, 1, 0x41};
-  find_bytes(units[kLost], kSlice)[3] = 0x42;  // a data partition
-
-  for (uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
+  const struct {
+    uint16_t mode;
+    size_t lost;
+    std::function<void(Bytes&)> damage;
+  } kCases[] = {
+      {H264OUT_STREAM_PASS, 2, make_data_partition},
+      {H264OUT_STREAM_RECODE, 2, make_data_partition},
+      {H264OUT_STREAM_RECODE, kIdr, [](Bytes& unit) { unit.resize(unit.size() / 2); }},
+  };
+  for (const auto& test : kCases) {
+    std::vector<Bytes> units = source.stream.access_units();
+    test.damage(units[test.lost]);
     FrameTimeStamp stamp = {0, {}, H264OUT_TIME_27MHZ};  // later frames without one use it, too
     Session session(quick_settings());
     std::vector<int64_t> expected, times;
     for (size_t i = 0; i < units.size(); ++i) {
-      ExternalData piece = {H264OUT_EXTERNAL_STREAM, mode, static_cast<uint32_t>(units[i].size()),
+      ExternalData piece = {H264OUT_EXTERNAL_STREAM, test.mode, static_cast<uint32_t>(units[i].size()),
                             units[i].data(), nullptr};
       stamp.time = static_cast<int64_t>(i);
       void* const records[] = {&stamp, &piece};
       const bool good =
           h264OutVideoPutFrame(session.encoder(), nullptr, 0, 0, 0, 0,
                                H264OUT_FRAME_TIME_STAMP | H264OUT_FRAME_EXTERNAL_DATA, records) == H264OUT_OK;
-      EXPECT_EQ(good, i != kLost + 1);
-      if (i != kLost && good) expected.push_back(stamp.time);
+      EXPECT_EQ(good, i != test.lost + 1);
+      if (i != test.lost) expected.push_back(stamp.time);
     }
     EXPECT_TRUE(session.flush());
     for (const auto& delivered : session.stream.all<FrameTimeStamp>(H264OUT_MESSAGE_HOST_DATA))
@@ -342,21 +366,22 @@ TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
     EXPECT_EQ(times, expected);
 
     // After a flush, the stream may go on anywhere.
-    const size_t shown = shown_frames.size();
-    EXPECT_TRUE(session.put(units[1], mode));
+    EXPECT_TRUE(session.put(units[1], test.mode));
     EXPECT_TRUE(session.done());
-    if (mode == H264OUT_STREAM_RECODE) {
-      ASSERT_EQ(shown_frames.size(), shown + 1);
-      EXPECT_GT(shown_frames[shown].order, shown_frames[shown - 1].order);
-    }
+    if (test.mode != H264OUT_STREAM_RECODE) continue;
+    EXPECT_EQ(shown_frames.size(), kFrames);
+    EXPECT_TRUE(std::ranges::is_sorted(shown_frames, std::ranges::less(), &ShownFrame::order));
   }
 }
 
-// Whenever a picture is lost, the host is told.
+// Only the picture that lacks a slice is lost, and the host is told. The IDR picture behind it is intact.
 TEST(CodedStreams, NeedEverySliceInItsPlace) {
+  constexpr size_t kIdr = 5;
   EncoderSettings settings = quick_settings();
   settings.slice_arg = 2;
+  settings.idr_interval = settings.min_idr_interval = kIdr;
   const Clip clip(1, settings);
+  const Bytes pictures = decoded_pictures(clip.bytes);
   constexpr uint8_t kStartCode[] = {0, 0, 1};
   std::vector<Bytes> units;
   for (auto begin = clip.bytes.begin() + 1; begin != clip.bytes.end();) {  // behind zero_byte
@@ -364,35 +389,55 @@ TEST(CodedStreams, NeedEverySliceInItsPlace) {
     units.emplace_back(begin, end);
     begin = end;
   }
-  const auto is_slice = [](const Bytes& unit) { return unit.size() > 3 && (unit[3] & 31) == 1; };
-  const auto first = std::ranges::find_if(units, is_slice) - units.begin();
-  ASSERT_TRUE(is_slice(units[static_cast<size_t>(first) + 1]));
+  std::vector<ptrdiff_t> slices;  // of P pictures, two of each
+  for (const Bytes& unit : units)
+    if ((unit[3] & 31) == 1) slices.push_back(&unit - units.data());
+  ASSERT_EQ(slices.size(), 2 * (kFrames - 2));
+  const ptrdiff_t before = slices[2 * (kIdr - 3)], first = slices[2 * (kIdr - 2)];  // of the last P pictures
 
-  const std::function<void(std::vector<Bytes>&)> changes[] = {
-      [&](auto& changed) { changed.erase(changed.begin() + first); },
-      [&](auto& changed) { changed.erase(changed.begin() + first + 1); },
-      [&](auto& changed) {
-        std::swap(changed[static_cast<size_t>(first)], changed[static_cast<size_t>(first) + 1]);
-      },
-      [&](auto& changed) {  // another sequence begins within the picture
-        Bytes other = *std::ranges::find_if(units, [](const Bytes& unit) { return (unit[3] & 31) == 7; });
-        constexpr size_t kLevel = 6;
-        ++other[kLevel];
-        changed.insert(changed.begin() + first + 1, other);
-      },
+  const struct {
+    size_t lost_pictures;
+    size_t failed_calls;  // if each byte is a piece
+    std::function<void(std::vector<Bytes>&)> change;
+  } kCases[] = {
+      {1, 1, [&](auto& changed) { changed.erase(changed.begin() + first); }},
+      {1, 1, [&](auto& changed) { changed.erase(changed.begin() + first + 1); }},
+      {2, 2,
+       [&](auto& changed) {
+         changed.erase(changed.begin() + first);
+         changed.erase(changed.begin() + before);
+       }},
+      {1, 2, [&](auto& changed) { std::swap(changed[size_t(first)], changed[size_t(first) + 1]); }},
+      {1, 1,
+       [&](auto& changed) {  // another sequence begins within the picture
+         Bytes other = *std::ranges::find_if(units, [](const Bytes& unit) { return (unit[3] & 31) == 7; });
+         constexpr size_t kLevel = 6;
+         ++other[kLevel];
+         changed.insert(changed.begin() + first + 1, other);
+       }},
   };
-  for (const auto& change : changes) {
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(&test - kCases);
     std::vector<Bytes> changed = units;
-    change(changed);
+    test.change(changed);
     Bytes bytes;
     for (const Bytes& unit : changed) bytes.insert(bytes.end(), unit.begin(), unit.end());
-    Session session(quick_settings());
-    EXPECT_FALSE(session.put(bytes, H264OUT_STREAM_RECODE));
-    EXPECT_NE(complaints.at(0).find("missing"), std::string::npos) << complaints[0];
-    EXPECT_EQ(session.picture_types().size(), 1u);
-    EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_RECODE));
-    EXPECT_TRUE(session.done());
-    EXPECT_EQ(session.picture_types().size(), 1 + kFrames);
+    for (const size_t piece_size : {SIZE_MAX, size_t{1}}) {
+      EncoderSettings generous = quick_settings();
+      generous.bit_rate = generous.max_bit_rate = 100'000'000;
+      Session session(generous);
+      EXPECT_FALSE(session.put(bytes, H264OUT_STREAM_RECODE, piece_size));
+      EXPECT_EQ(complaints.size(), 2 * (piece_size == 1 ? test.failed_calls : 1));
+      EXPECT_NE(complaints.at(0).find("missing"), std::string::npos) << complaints[0];
+      EXPECT_TRUE(session.done());
+      EXPECT_EQ(session.picture_types().size(), kFrames - test.lost_pictures);
+      ASSERT_EQ(shown_frames.size(), kFrames - test.lost_pictures);
+      for (size_t i = kIdr; i < kFrames; ++i)
+        EXPECT_TRUE(
+            std::ranges::equal(shown_frames[i - test.lost_pictures].samples,
+                               std::span(pictures).subspan(i * SmallPicture::kSize, SmallPicture::kSize)))
+            << i;
+    }
   }
 }
 
@@ -404,16 +449,20 @@ TEST(CodedStreams, ShowAFieldThatStaysAlone) {
   Session source(settings);
   source.put_frames(1, 2);
   EXPECT_TRUE(source.done());
-  std::vector<Bytes> fields = source.stream.access_units();
-  ASSERT_EQ(fields.size(), 4u);
-  fields.pop_back();
-
   const Clip progressive(2);
-  Session session(quick_settings());
-  for (const Bytes& field : fields) EXPECT_TRUE(session.put(field, H264OUT_STREAM_RECODE));
-  EXPECT_TRUE(session.put(progressive.bytes, H264OUT_STREAM_RECODE));
-  EXPECT_TRUE(session.done());
-  EXPECT_EQ(shown_frames.size(), 2 + kFrames);
+  for (const size_t lost : {3, 2}) {
+    std::vector<Bytes> fields = source.stream.access_units();
+    ASSERT_EQ(fields.size(), 4u);
+    make_data_partition(fields[lost]);
+    Session session(quick_settings());
+    for (const Bytes& field : fields) session.put(field, H264OUT_STREAM_RECODE);
+    session.put(progressive.bytes, H264OUT_STREAM_RECODE);
+    EXPECT_EQ(complaints.size(), 2u);
+    EXPECT_TRUE(session.done());
+    EXPECT_EQ(shown_frames.size(), 2 + kFrames);
+    const auto statistics = session.stream.last<EncoderStatisticsMessage>(H264OUT_MESSAGE_ENCODER_STATISTICS);
+    EXPECT_EQ(statistics.frames_coded, 2 + kFrames);
+  }
 }
 
 std::atomic<int64_t> mallocs_left;

@@ -36,10 +36,7 @@ TEST_P(RandomStreams, ThatAreDamagedEnd) {
     for (int i = 0; i < 3; ++i) damaged[random() % damaged.size()] ^= 1 << random() % 8;
     PictureReader reader(std::pmr::get_default_resource());
     for_each_unit(damaged, [&](std::span<const uint8_t> unit) {
-      if (reader.take(unit)) {
-        ++refused;
-        reader.drop_picture();
-      }
+      if (reader.take(unit)) ++refused;
       if (reader.complete()) reader.finish_picture();
     });
   }
