@@ -79,11 +79,11 @@ void Progress::show(const EncoderStatisticsMessage& statistics) {
                statistics.frames_per_second, statistics.kilobits_per_second);
 }
 
-double Progress::summarize() const {
+double Progress::summarize(const std::string& remark) const {
   const double seconds = std::chrono::duration<double>(Clock::now() - start_).count();
   char line[160];
   std::snprintf(line, sizeof line, "%u frames in %.1f s (%.1f frames/s), %lld bytes, %.0f kbit/s", frames_,
                 seconds, frames_ / seconds, static_cast<long long>(bytes_), kilobits_per_second_);
-  say(line);
+  say(line + remark);
   return 1000 * kilobits_per_second_;
 }

@@ -27,8 +27,9 @@ class Progress {
   bool has_frames() const { return frames_ != 0; }
   int64_t bytes() const { return bytes_; }
 
-  // Prints the last line. Called when the encoder has ended. Returns the bits per second of the stream.
-  double summarize() const;
+  // Prints the last line, with a remark on the bit rate at its end. Called when the encoder has ended.
+  // Returns the bits per second of the stream.
+  double summarize(const std::string& remark = "") const;
   // Returns the average quantiser of all pictures.
   double average_quant() const { return quant_sum_ / messages_; }
 

@@ -27,7 +27,7 @@ stream. - is standard input or output.
   --list-types          show the video types
   --structure N         0 frames, 1 field pairs, 2 MBAFF, -1 what the type prefers (as the file says)
   --performance N       0 fastest to 15 best (9)
-  --bitrate N           bits per second, as 800k or 2.5M
+  --bitrate N           bits per second, as 800k or 2.5M (as the type has it: 6M for type 5, at any size)
   --qp N                the same quantiser, 0 to 51, for all pictures
   --pass 1, --pass 2    code in two passes, with the statistics in OUTPUT.stats
   --threads N           0: as many as there are processors
@@ -182,6 +182,10 @@ void check_files(const Options& options) {
 }
 
 }  // namespace
+
+bool Options::sets(const std::string& field) const {
+  return std::ranges::any_of(fields, [&](const std::string& set) { return set.starts_with(field + "="); });
+}
 
 Options parse_options(std::span<const char* const> arguments) {
   Options options;

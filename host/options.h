@@ -50,6 +50,9 @@ struct Options {
   std::string user_data_from;
   bool list_types = false;
   bool help = false;
+
+  // Returns true if --set gives this field a value.
+  bool sets(const std::string& field) const;
 };
 
 // Parses the command line. Throws a Failure that says what is wrong with it.

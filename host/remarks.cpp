@@ -30,11 +30,9 @@ std::vector<Wish> wishes(const Options& options, const VideoFormat& format, cons
   const auto add = [&](const std::string& words, const std::string& field) {
     all.push_back({words, field, values_of(settings, field)});
   };
-  const bool sets_structure = std::ranges::any_of(
-      options.fields, [](const std::string& field) { return field.starts_with("interlace_mode="); });
   if (options.structure && *options.structure >= 0)
     all.push_back({"--structure", "interlace_mode", std::to_string(*options.structure)});
-  else if (format.is_interlaced() && !sets_structure)
+  else if (format.is_interlaced() && !options.sets("interlace_mode"))
     all.push_back({kInterlacedInput, "interlace_mode", std::to_string(std::max(settings.interlace_mode, 1))});
   if (format.field_order == FieldOrder::kBottomFirst) add("field order of the input", "field_order");
   if (options.bitrate) all.push_back({"--bitrate", "bit_rate", std::to_string(*options.bitrate)});
