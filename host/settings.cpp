@@ -51,6 +51,17 @@ EncoderSettings check(const EncoderSettings& settings, bool has_default_level) {
   return checked;
 }
 
+// Without a word from the host, the encoder takes every video of up to 720 columns for one of standard
+// definition, also a high one as from a phone.
+void set_colours(EncoderSettings& settings) {
+  constexpr int32_t kBt709 = 1;
+  constexpr int32_t kMostColumns = 720, kMostLines = 576;  // of standard definition
+  const bool named = settings.colour_primaries != 0 || settings.transfer_characteristics != 0 ||
+                     settings.matrix_coefficients != 0;
+  if (named || settings.width > kMostColumns || settings.height <= kMostLines) return;
+  settings.colour_primaries = settings.transfer_characteristics = settings.matrix_coefficients = kBt709;
+}
+
 // The second pass spreads the bits of an average rate.
 void check_passes(const EncoderSettings& checked, const std::string& type) {
   if (checked.bit_rate_mode != H264OUT_RATE_CBR && checked.bit_rate_mode != H264OUT_RATE_VBR)
@@ -77,6 +88,7 @@ EncoderSettings make_settings(const Options& options, const VideoFormat& format)
   const int32_t default_level = settings.level_id;
   for (const std::string& field : options.fields) set_field(settings, field);
   check_frame_rate(settings.frame_rate);
+  set_colours(settings);
 
   if (options.qp && settings.bit_rate_mode == H264OUT_RATE_CONSTANT_QUANT && !is_accepted(settings)) {
     EncoderSettings with_bit_rate = settings;

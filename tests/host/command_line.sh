@@ -71,6 +71,16 @@ done <<'END'
 1920x1080|XCOLORRANGE=FULL|--type 19|1:1,pc,progressive
 1920x1080|XCOLORRANGE=LIMITED|--type 106|1:1,tv,progressive
 END
+# Upright videos have the colours of HDTV, too, unless others are given.
+while read -r size colours options; do
+  y4m "$size" 25:1 >file.y4m
+  "$h264enc" $options file.y4m file.264 2>said
+  [ "$(ffprobe -v error -show_entries stream=color_space,color_transfer,color_primaries -of csv=p=0 file.264)" = "$colours" ]
+done <<'END'
+360x640 bt709,bt709,bt709
+360x640 bt470bg,bt470bg,bt470bg --set matrix_coefficients=5
+360x576 bt470bg,bt470bg,bt470bg
+END
 perl -e 'print chr(0) x (64 * 32 * 3), chr(255) x (64 * 32 * 3)' >file.rgb
 for range in 0:16,235 4:0,255; do
   options=$([ "${range%:*}" = 0 ] || echo --set convert_pixel_range="${range%:*}")
