@@ -43,6 +43,7 @@ TEST(FrameOptions, TakeTheirRecordsInTheOrderOfTheHeader) {
   EXPECT_EQ(options.time_stamp, &time);
   EXPECT_EQ(options.number_offset, 4);
   EXPECT_EQ(options.user_data, nullptr);
+  EXPECT_EQ(options.idr_user_data, nullptr);
   EXPECT_EQ(options.pic_struct, 0);
   EXPECT_EQ(options.external, nullptr);
 }
@@ -60,15 +61,16 @@ TEST(FrameOptions, BecomeTheEncodersRequest) {
   options.user_data = &data;
   options.fullness_target = &target;
   options.request_idr = true;
+  options.number_offset = 4;
   const ChapterPoint chapters[] = {{15, H264OUT_CHAPTER_IDR}, {H264OUT_CHAPTERS_END, 0}};
 
   FrameDescriptor frame{};
-  EncodeRequest request = make_request(frame, options, chapters, settings, 5);  // frame 15
+  EncodeRequest request = make_request(frame, options, chapters, settings, 3);  // frame 15
   EXPECT_EQ(request.type_request, 5);
   EXPECT_EQ(request.fullness_target, 700'000);
   EXPECT_EQ(request.user_data, nullptr);  // a stream without SEI
 
-  request = make_request(frame, options, chapters, settings, 3);  // two frames before the chapter
+  request = make_request(frame, options, chapters, settings, 1);  // two frames before the chapter
   EXPECT_EQ(request.type_request, 0);                             // too near for another IDR frame
 
   request = make_request(frame, options, chapters, settings, 0);
@@ -76,8 +78,11 @@ TEST(FrameOptions, BecomeTheEncodersRequest) {
 }
 
 TEST(Chapters, AnnounceTheNextOne) {
-  const ChapterPoint chapters[] = {
-      {40, H264OUT_CHAPTER_ANNOUNCE}, {20, H264OUT_CHAPTER_ANNOUNCE}, {12, 0}, {H264OUT_CHAPTERS_END, 0}};
+  const ChapterPoint chapters[] = {{40, H264OUT_CHAPTER_ANNOUNCE},
+                                   {20, H264OUT_CHAPTER_ANNOUNCE},
+                                   {30, H264OUT_CHAPTER_ANNOUNCE},
+                                   {12, 0},
+                                   {H264OUT_CHAPTERS_END, 0}};
   EXPECT_EQ(find_chapter(chapters, 10, 2).distance, 10);
   EXPECT_FALSE(find_chapter(chapters, 10, 2).near);
   EXPECT_TRUE(find_chapter(chapters, 10, 3).near);

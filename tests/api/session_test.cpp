@@ -73,6 +73,19 @@ size_t find_unit(const std::vector<uint8_t>& unit, uint8_t type) {
   return unit.size();
 }
 
+// Previews go where the records of a frame say. Without records, nothing may be written to those of the
+// session before.
+TEST(Session, ForgetsTheRecordsOfTheOneBefore) {
+  WatchedSession session(quick_settings());
+  session.put(frame(0));
+  session.done();
+  const std::vector<uint8_t> shown = session.sources();
+  ASSERT_EQ(h264OutVideoInit(session.encoder(), &session.stream, 0, nullptr), H264OUT_OK);
+  ASSERT_EQ(frame(20).put(session.encoder()), H264OUT_OK);
+  session.done();
+  EXPECT_TRUE(session.sources() == shown);
+}
+
 TEST(Session, MessagesTellTheTruth) {
   constexpr uint8_t kSlice = 1, kIdrSlice = 5, kSps = 7, kPps = 8;
   constexpr int64_t kFrameTicks = 27'000'000 / 25;
@@ -138,6 +151,9 @@ TEST(Session, MessagesTellTheTruth) {
     EXPECT_LE(times[i].decoding_time, times[i].presentation_time);
     EXPECT_GE(times[i].decoding_time, i == 0 ? 0 : times[i - 1].decoding_time);
   }
+  uint32_t elapsed = 0;
+  for (const auto& picture : statistics) elapsed += picture.picture_elapsed_time;
+  EXPECT_LE(elapsed, statistics.back().elapsed_time);
   EXPECT_EQ(bytes, stream.bytes.size());
   EXPECT_GT(with_sps, 1u);
   EXPECT_EQ(with_sps, streams.size());

@@ -192,6 +192,8 @@ TEST(CodedStreams, TakeTurnsWithFrames) {
   expect(Clip(5, settings, 3).bytes);
   EXPECT_TRUE(decoded_pictures(session.stream.bytes) == expected);
 
+  for (const auto& timing : session.stream.all<PictureTimingMessage>(H264OUT_MESSAGE_PICTURE_TIMING))
+    EXPECT_LE(timing.dpb_output_delay, 8u);
   // Times go on from one to the next.
   std::vector<int64_t> times;
   for (const auto& timing : session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING))

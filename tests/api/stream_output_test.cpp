@@ -65,6 +65,15 @@ TEST_F(StreamOutputTest, WritesInTheHostsChunksWithMessagesAround) {
   EXPECT_EQ(bit_rate(), 500u * 8 * 25);
 }
 
+TEST_F(StreamOutputTest, TellsTheDisplayedRate) {
+  settings_.TimeScale = 24;
+  for (const auto& [pulldown, code] : {std::pair{0, 2u}, {1, 5u}, {4, 8u}}) {
+    settings_.PulldownMode = pulldown;
+    ASSERT_TRUE(deliver(10, true));
+    EXPECT_EQ(stream_.last<StreamInfoMessage>(H264OUT_MESSAGE_STREAM_INFO).frame_rate_code, code) << pulldown;
+  }
+}
+
 TEST_F(StreamOutputTest, StopsWhenTheHostRefusesData) {
   stream_.requests_left = 2;
   EXPECT_FALSE(deliver(10'000));

@@ -180,7 +180,8 @@ class Picture {
       const size_t end = std::min(format.planes.find(' ', begin), format.planes.size());
       planes_.push_back(read_plane(format.planes.substr(begin, end - begin)));
       Plane& plane = planes_.back();
-      plane.stride = (width + plane.width - 1) / plane.width * plane.bytes + padding;
+      plane.stride =
+          (width + plane.width - 1) / plane.width * plane.bytes + padding * static_cast<int>(planes_.size());
       plane.memory.resize(static_cast<size_t>(plane.stride) * ((height + plane.height - 1) / plane.height));
       begin = end + 1;
     }

@@ -92,6 +92,30 @@ class Figures final : public IVideoCallback {
   int pictures = 0;
 };
 
+std::string warnings;
+void keep_warning(const char* format, ...) {
+  warnings += format;
+}
+HostFunction host_with_warnings(const char* name) {
+  return name == std::string("wrn_printf") ? reinterpret_cast<HostFunction>(keep_warning) : nullptr;
+}
+
+TEST(EncodeSummary, CountsBrokenLimitsAtTheEnd) {
+  const HostCallbacks host(host_with_warnings, HostCallbacks::MissingPrinters::kAreSilent);
+  HostMemory memory;
+  Figures figures;
+  CVideoEncoderAVC engine(host, &memory);
+  figures.engine = &engine;
+  InternalSettings settings = quick_settings();
+  settings.MaxFrameSize.fill(100);
+  ASSERT_TRUE(engine.SetSettings(settings, {64, 64}));
+  ASSERT_TRUE(engine.Start(figures, nullptr));
+  EXPECT_EQ(engine.PutFrame(TestPicture(64, 64, 1).request), CVideoEncoderAVC::kAccepted);
+  EXPECT_TRUE(engine.Flush());
+  engine.Stop();
+  EXPECT_NE(warnings.find("coded pictures that break a limit"), std::string::npos) << warnings;
+}
+
 TEST(EncodeSummary, AveragesPicturesOfARun) {
   const HostCallbacks host(nullptr, HostCallbacks::MissingPrinters::kAreSilent);
   HostMemory memory;

@@ -39,6 +39,18 @@ TEST(SettingsChanges, OfToolsAloneLeaveNothingToIdrPictures) {
   EXPECT_EQ(params->settings.AlphaC0Offset, 4);
 }
 
+TEST(SettingsChanges, KeepVectorsAsLongAsAnnounced) {
+  std::pmr::memory_resource* const memory = std::pmr::get_default_resource();
+  InternalSettings settings = quick_settings();
+  settings.SearchRange = 7;
+  SettingsChanges changes(settings, memory);
+  const CodingParamsPtr params = coding_params(settings);
+  settings.SearchRange = 63;
+  settings.AlphaC0Offset = 2;
+  changes.queue(settings, 10);
+  EXPECT_EQ(changes.apply_tools(params, memory)->settings.SearchRange, 7);
+}
+
 TEST(EngineSettings, KeepNoFilmGrainWithoutVectorInstructions) {
   const HostCallbacks host(nullptr, HostCallbacks::MissingPrinters::kAreSilent);
   HostMemory memory;

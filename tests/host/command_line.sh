@@ -32,6 +32,11 @@ cmp file.264 passed.264
 "$h264enc" --recode --bitrate 20M --rate 30000/1001 --recon recoded.yuv file.264 recoded.264 2>said
 [ "$(wc -l <said)" = 1 ]
 [ "$(stat -c %s recoded.yuv)" = $((5 * frame)) ]
+pyramid=(--set adaptive_b_frames=0 --set reordering_delay=8 --set b_slice_reference=1 --set b_slice_pyramid=1)
+cat five.yuv five.yuv | "$h264enc" "${raw[@]}" "${pyramid[@]}" --set num_reference_frames=4 - pyramid.264 2>said
+"$h264enc" --recode --bitrate 20M --rate 30000/1001 --recon recoded.yuv pyramid.264 recoded.264 2>said
+ffmpeg -nostdin -v error -i recoded.264 -f rawvideo decoded.yuv
+cmp recoded.yuv decoded.yuv
 "$h264enc" "${raw[@]}" --user-data-from file.264 five.yuv recoded.264 2>said
 "$h264enc" --recode --bitrate 100 file.264 recoded.264 2>said
 grep -q warning said

@@ -5,6 +5,7 @@
 #include <string>
 #include <thread>
 
+#include "api/watchdog.h"
 #include "inque/queue_fixture.h"
 
 namespace h264out {
@@ -67,7 +68,9 @@ TEST(SourceQueue, BringsGroupsIntoCodingOrder) {
 TEST(SourceQueue, NeitherLosesFramesNorHangs) {
   std::mt19937 random(1);
   const auto pick = [&](int below) { return static_cast<int32_t>(random() % below); };
+  Watchdog watchdog("the input queue");
   for (int run = 0; run < 400; ++run) {
+    watchdog.moved();
     InternalSettings settings = quick_settings();
     settings.BFramesCount = pick(8);
     settings.BFramesReference = pick(2);

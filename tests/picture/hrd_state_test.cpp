@@ -64,6 +64,10 @@ TEST(HrdState, ReachesTheFullnessForTheEnd) {
   state.AddFillerBits();
   EXPECT_NEAR(state.GetFullnessBits(), 300'000, 8);
   EXPECT_NEAR(static_cast<double>(state.GetFillerBits()), 600'000, 8);
+  HRD_State variable = buffer(kVariableRate, 100, 30);
+  variable.UpdatePicture(kFirst, 100'000, 0);
+  variable.AddFillerBits();
+  EXPECT_EQ(variable.GetFillerBits(), 0);
 }
 
 // Counts the bits of a constant rate, whatever Annex C says of times.

@@ -11,14 +11,19 @@ namespace {
 // A picture that shows its reference at other brightness: samples of the reference become a * x + b.
 class Fade {
  public:
+  static constexpr int kChromaChange = 10;
+
   explicit Fade(PictureType type, size_t contrast = 100)
       : params_(coding_params(settings())), source_(std::pmr::get_default_resource()) {
     const size_t samples = static_cast<size_t>(params_->luma.alloc_size);
     for (auto* plane : {&now_, &then_, &weighted_}) plane->assign(samples, 0);
     for (size_t i = 0; i < samples; ++i) then_[i] = static_cast<uint8_t>(60 + i * 7 % contrast);
-    chroma_.assign(static_cast<size_t>(params_->chroma.alloc_size), 128);
+    chroma_.assign(static_cast<size_t>(params_->chroma.alloc_size), 138 + kChromaChange);
+    then_chroma_.assign(chroma_.size(), 138);
     source_.type_request = kRequestWeighted;
     reference_.planes = planes(then_);
+    reference_.planes.cb = reference_.planes.cr =
+        then_chroma_.data() + params_->chroma.margin * (params_->chroma.stride + 1);
     reference_.weighted_y = first(weighted_);
     picture_.params = params_;
     picture_.source = &source_;
@@ -60,7 +65,7 @@ class Fade {
   }
 
   const std::shared_ptr<const CodingParams> params_;
-  std::vector<uint8_t> now_, then_, weighted_, chroma_;
+  std::vector<uint8_t> now_, then_, weighted_, chroma_, then_chroma_;
   SourceFrame source_;
   DpbPicture reference_;
   EncPicture picture_;
@@ -77,8 +82,8 @@ TEST(WeightedPrediction, FindsTheChangeOfBrightness) {
     const WeightTables& weights = fade.weights(c.a, c.b);
     EXPECT_NEAR(weights.luma_weight[0][0], c.weight, 1) << c.a << " " << c.b;
     EXPECT_NEAR(weights.luma_offset[0][0], c.offset, 3) << c.a << " " << c.b;  // makes up for the weight
-    EXPECT_EQ(weights.used, c.a != 1 || c.b != 0);
-    if (weights.used) {
+    EXPECT_EQ(weights.chroma_offset[0][0][0], Fade::kChromaChange);
+    if (c.a != 1 || c.b != 0) {
       EXPECT_LE(fade.largest_difference(), 2) << c.a << " " << c.b;
     }
   }

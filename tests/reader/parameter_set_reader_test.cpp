@@ -92,6 +92,15 @@ TEST(ParameterSetReader, FillsUpScalingMatrices) {
   EXPECT_EQ(of_pic.scaling.list8x8[0], seq.scaling.list8x8[0]);
 }
 
+TEST(ParameterSetReader, AssumesTheRateByTheLines) {
+  for (const auto& [lines, rate] : {std::pair{576, 25.0}, {480, 29.97}}) {
+    SeqParams seq;
+    seq.vui_parameters_present_flag = seq.frame_mbs_only_flag = true;
+    seq.pic_height_in_map_units_minus1 = lines / 16 - 1;
+    EXPECT_NEAR(frame_rate_of(seq, 0), rate, 0.01) << lines;
+  }
+}
+
 TEST(ParameterSetReader, KeepsTheSetsOfAStream) {
   ParameterSets sets(std::pmr::get_default_resource());
   SeqParams seq = high_seq();

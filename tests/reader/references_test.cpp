@@ -132,6 +132,16 @@ TEST(StreamReferences, MarkFieldsByThemselves) {
   EXPECT_EQ(long_term, 1);
 }
 
+TEST(StreamReferences, LimitLongTermIndices) {
+  Stream stream(4);
+  stream.add({.type = kSliceI, .idr = true});
+  stream.add({.frame_num = 1, .order = 2, .marking = {{3, 0, 0}, {}}});
+  stream.add({.frame_num = 2, .order = 4, .marking = {{3, 0, 1}, {}}});
+  stream.add({.frame_num = 3, .order = 6, .marking = {{4, 1}, {}}});
+  const StreamSlice& slice = stream.add({.frame_num = 4, .order = 8});
+  EXPECT_EQ(frame_nums(slice), (std::vector<uint32_t>{3, 2, 0, 3}));
+}
+
 TEST(OrderCounts, FollowTheCycleOfType1) {
   Stream stream(1, 1);
   SeqParams& seq = *stream.seq;

@@ -68,6 +68,7 @@ TEST(Convert, TranslatesWhatTheEncoderKeepsOtherwise) {
   EXPECT_EQ(own.RCMode, kConstantRate);
   EXPECT_EQ(own.CpbSize, 8'000'000);
   EXPECT_EQ(own.CpbFullness, 10);
+  EXPECT_EQ(own.CpbFullnessTarget, 95);
   EXPECT_EQ(own.UseVclHRD, 1);
   EXPECT_EQ(own.UseNalHRD, 0);
   EXPECT_EQ(own.MaxL0Active, 2);

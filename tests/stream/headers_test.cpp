@@ -83,6 +83,9 @@ TEST(HeaderTrace, ShowsTheSettings) {
         {"cpb_size_scale", 3},
         {"cpb_size_value_minus1", 7999},
         {"initial_cpb_removal_delay", 90000}}},
+      {"--bitrate 512000" +
+           set("bit_rate_mode=0 bit_rate_buffer_size=1024000 vbv_buffer_units=2 vbv_buffer_fullness=45000"),
+       {{"initial_cpb_removal_delay", 45000}}},
       {"--structure 1" + set("level_id=30 field_order=1"),
        {{"frame_mbs_only_flag", 0}, {"field_pic_flag", 1}, {"bottom_field_flag", 1}, {"pic_struct", 2}}},
   };
@@ -96,28 +99,40 @@ TEST(HeaderTrace, ShowsTheSettings) {
   }
 }
 
+TEST(HeaderTrace, TellsTheDelaysOfBothBuffers) {
+  const int both = H264OUT_VUI_CUSTOM | H264OUT_VUI_TIMING | H264OUT_VUI_NAL_HRD | H264OUT_VUI_VCL_HRD;
+  const TracedUnit first =
+      trace_units(
+          encode_clip("motion 90x76 2", "--bitrate 512000" + set("vui_presentation=" + std::to_string(both))))
+          .at(0);
+  EXPECT_EQ(first.all("initial_cpb_removal_delay").size(), 2u);
+}
+
 // Two ticks a frame: pictures are decoded one after another, and shown at the times that they name.
 TEST(HeaderTrace, DelaysAndTimeCodesRun) {
-  constexpr int kFrames = 20, kFirstFrame = 25 * 3600 - 7;
-  const std::vector<TracedUnit> units = trace_units(encode_clip(
-      "motion 64x64 20", "--bitrate 200k" + kRegularGop +
-                             set("write_timestamps=2 timestamp_offset=" + std::to_string(kFirstFrame))));
-  ASSERT_EQ(units.size(), kFrames);
-  std::vector<int64_t> frames;
-  int64_t period_begin = 0;
-  for (int i = 0; i < kFrames; ++i) {
-    const TracedUnit& unit = units[i];
-    const int64_t removal = period_begin + unit["cpb_removal_delay"];
-    EXPECT_EQ(removal, 2 * i);
-    if (unit.has("initial_cpb_removal_delay")) period_begin = removal;
-    const int64_t seconds = (unit["hours_value"] * 60 + unit["minutes_value"]) * 60 + unit["seconds_value"];
-    frames.push_back(25 * seconds + unit["n_frames"] - kFirstFrame);
-    EXPECT_EQ(removal + unit["dpb_output_delay"], units[0]["dpb_output_delay"] + 2 * frames.back());
+  for (const char* const kind : {"1", "2"}) {
+    constexpr int kFrames = 20, kFirstFrame = 25 * 3600 - 7;
+    const std::vector<TracedUnit> units = trace_units(
+        encode_clip("motion 64x64 20", "--bitrate 200k" + kRegularGop +
+                                           set("write_timestamps=" + std::string(kind) +
+                                               " timestamp_offset=" + std::to_string(kFirstFrame))));
+    ASSERT_EQ(units.size(), kFrames);
+    std::vector<int64_t> frames;
+    int64_t period_begin = 0;
+    for (int i = 0; i < kFrames; ++i) {
+      const TracedUnit& unit = units[i];
+      const int64_t removal = period_begin + unit["cpb_removal_delay"];
+      EXPECT_EQ(removal, 2 * i);
+      if (unit.has("initial_cpb_removal_delay")) period_begin = removal;
+      const int64_t seconds = (unit("hours_value") * 60 + unit("minutes_value")) * 60 + unit["seconds_value"];
+      frames.push_back(25 * seconds + unit["n_frames"] - kFirstFrame);
+      EXPECT_EQ(removal + unit["dpb_output_delay"], units[0]["dpb_output_delay"] + 2 * frames.back());
+    }
+    EXPECT_GT(period_begin, 0);
+    EXPECT_FALSE(std::ranges::is_sorted(frames)) << "no B pictures";
+    std::ranges::sort(frames);
+    for (int i = 0; i < kFrames; ++i) EXPECT_EQ(frames[i], i);
   }
-  EXPECT_GT(period_begin, 0);
-  EXPECT_FALSE(std::ranges::is_sorted(frames)) << "no B pictures";
-  std::ranges::sort(frames);
-  for (int i = 0; i < kFrames; ++i) EXPECT_EQ(frames[i], i);
 }
 
 // The long-GOP camera formats have 17 bits for it, which their own buffers don't exceed.

@@ -420,6 +420,21 @@ TEST(Samples, NearBlackBecomeBlack) {
   EXPECT_NEAR(brightest("420p10", "--set black_norm_level=99" + k10Bits), 64, 2);
 }
 
+// Denoising brings a clip with grain nearer to the one without.
+TEST(Samples, LoseTheirGrain) {
+  const auto pictures = [](const std::string& clip, const std::string& strength) {
+    return samples_of(code(clip + " 176x144 2", "--qp 10 --set denoise_strength_y=" + strength).pictures,
+                      false);
+  };
+  const std::vector<int> clean = pictures("motion", "0");
+  const auto error = [&](const std::vector<int>& samples) {
+    double sum = 0;
+    for (int i = 0; i < 176 * 144; ++i) sum += std::pow(samples[i] - clean[i], 2);
+    return sum;
+  };
+  EXPECT_LT(error(pictures("grain", "50")), 0.8 * error(pictures("grain", "0")));
+}
+
 TEST(Samples, OfTenBitsKeepTheirLowBits) {
   const std::vector<int> samples =
       samples_of(code("ramp 256x32 3 420p10", "--qp 0" + k10Bits).pictures, true);

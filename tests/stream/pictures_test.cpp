@@ -99,6 +99,8 @@ TEST(Pictures, OfFieldsComeInPairs) {
 TEST(Pictures, FollowThePullDown) {
   const Stream stream = code({"motion 8 420 30000:1001"}, "--set video_pulldown_flag=1" + kNoB);
   EXPECT_EQ(stream.each("pic_struct"), Values({3, 5, 4, 6, 3, 5, 4, 6}));
+  EXPECT_EQ(code({"motion 4 420 30000:1001"}, "--set video_pulldown_flag=2" + kNoB).each("pic_struct"),
+            Values({5, 4, 6, 3}));
 }
 
 TEST(Weights, SaveBitsInFades) {
@@ -211,6 +213,13 @@ TEST(Quantisers, RiseUntilPicturesFit) {
   };
   ASSERT_GT(largest(code({"cuts 20"}, "--bitrate 500k")), 30'000u);
   EXPECT_LE(largest(code({"cuts 20"}, "--bitrate 500k --set max_frame_size=15k,15k,15k,15k")), 15'000u);
+}
+
+// Level 3.1 allows 3600 macroblocks, compressed to at most a quarter of their samples (MinCR, A.3.3).
+TEST(Quantisers, KeepPicturesWithinTheLevel) {
+  const std::string stream =
+      encode_clip("noise 1280x720 3", "--bitrate 14M --performance 0 --set level_id=31" + kNoB);
+  EXPECT_LE(8 * trace_units(stream).at(0).size, 8u * 384 * 3600 / 4);
 }
 
 TEST(Quantisers, DoNotDependOnThreads) {

@@ -1,5 +1,6 @@
 // Tests the headers of streams that are coded again.
 #include <gtest/gtest.h>
+#include <h264out/encoder_settings.h>
 
 #include "stream/clips.h"
 #include "stream/header_trace.h"
@@ -17,9 +18,12 @@ std::string recode(const std::string& stream, const std::string& options) {
 
 // The buffer model has the new rate and its own times, not the input's.
 TEST(RecodedHeaders, DescribeTheNewStream) {
+  const int both = H264OUT_VUI_CUSTOM | H264OUT_VUI_TIMING | H264OUT_VUI_NAL_HRD | H264OUT_VUI_VCL_HRD;
   const std::string input =
       encode_clip("motion 176x144 50",
-                  "--bitrate 600k --set hrd_maintain=1 --set reordering_delay=3 --set idr_interval=12");
+                  "--bitrate 600k --set hrd_maintain=1 --set reordering_delay=3 --set idr_interval=12"
+                  " --set vui_presentation=" +
+                      std::to_string(both));
   size_t idr_pictures = 0;
   const std::vector<TracedUnit> units = trace_units(recode(input, "--bitrate 300k"));
   EXPECT_EQ(units.size(), 50u);
@@ -30,8 +34,9 @@ TEST(RecodedHeaders, DescribeTheNewStream) {
     EXPECT_TRUE(unit.has("cpb_removal_delay"));
     ASSERT_EQ(unit.has("bit_rate_value_minus1"), idr);
     if (!idr) continue;
-    EXPECT_NEAR(static_cast<double>((unit["bit_rate_value_minus1"] + 1) << (6 + unit["bit_rate_scale"])), 3e5,
-                2e3);
+    ASSERT_EQ(unit.all("bit_rate_value_minus1").size(), 2u);
+    for (const int64_t value : unit.all("bit_rate_value_minus1"))
+      EXPECT_NEAR(static_cast<double>((value + 1) << (6 + unit["bit_rate_scale"])), 3e5, 2e3);
   }
   EXPECT_GT(idr_pictures, 1u);
 }

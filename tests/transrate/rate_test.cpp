@@ -49,6 +49,18 @@ TEST(TransrateRate, ReachesWhatIsWanted) {
       EXPECT_NEAR(reached_part(share, fields), 1, 0.04) << share << fields;
 }
 
+TEST(TransrateRate, CountsHeaders) {
+  TransrateRate rate(8 * 1000 * 25, 25);
+  const TransrateRate::Picture picture = {
+      .type = kSliceP, .mbs = 396, .input_bytes = 2000, .header_bytes = 1000};
+  int64_t stuffing = 0;
+  for (int i = 0; i < 100; ++i) {
+    rate.begin_picture(picture);
+    stuffing += rate.end_picture(picture, 0, 0);
+  }
+  EXPECT_EQ(stuffing, 0);
+}
+
 TEST(TransrateRate, FillsUpWhatIsTooSmall) {
   EXPECT_NEAR(reached_part(2, false), 1, 0.1);
 }
