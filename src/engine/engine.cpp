@@ -97,7 +97,11 @@ struct CVideoEncoderAVC::Run {
     loop_task.join();
   }
 
-  bool on_loop_thread() const { return std::this_thread::get_id() == loop_thread_id.load(); }
+  // Whether the engine has called this thread to deliver, and therefore waits for it.
+  bool delivers_here() const {
+    const std::thread::id self = std::this_thread::get_id();
+    return self == loop_thread_id.load() || self == delivering_thread_id.load();
+  }
   bool failed() const { return broken || reporter.failed(); }
 
   const CodingParamsPtr params;
@@ -112,7 +116,8 @@ struct CVideoEncoderAVC::Run {
   PictureCoder coder;
   PictureLoop loop;
   std::atomic<std::thread::id> loop_thread_id;
-  std::atomic<bool> broken = false;  // out of memory while coding
+  std::atomic<std::thread::id> delivering_thread_id;  // the host's, while it delivers in place of the loop
+  std::atomic<bool> broken = false;                   // out of memory while coding
   SharedThreadPool loop_thread;
   ForkJoin loop_task;
 
@@ -176,7 +181,7 @@ bool CVideoEncoderAVC::Start(IVideoCallback& callback, StatsStore* statistics, P
 }
 
 bool CVideoEncoderAVC::IsOwnThread() const {
-  return run_ && run_->on_loop_thread();
+  return run_ && run_->delivers_here();
 }
 
 CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& request) {
@@ -198,11 +203,11 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
   return result;
 }
 
-// Lets this thread deliver pictures while the loop has nothing to do. For that time, it counts as the loop's
-// thread: what the host's callback must not call is refused here, too.
+// Lets this thread deliver pictures while the loop has nothing to do. For that time, it counts as one of the
+// engine's: what the host's callback must not call is refused here, too.
 template <class Work>
 bool CVideoEncoderAVC::deliver_here(Work work) {
-  run_->loop_thread_id = std::this_thread::get_id();
+  run_->delivering_thread_id = std::this_thread::get_id();
   bool good = false;
   try {
     good = work();
@@ -210,7 +215,7 @@ bool CVideoEncoderAVC::deliver_here(Work work) {
     host_.err_printf("H.264 Encoder Error: %s", error.what());
     run_->transrater.reset();
   }
-  run_->loop_thread_id = std::thread::id();
+  run_->delivering_thread_id = std::thread::id();
   return good && !run_->failed();
 }
 
@@ -273,13 +278,13 @@ bool CVideoEncoderAVC::FinishStream() {
   if (!run_) return true;
   if (run_->failed()) return false;
   // The loop has ended, so this thread delivers in its place.
-  run_->loop_thread_id = std::this_thread::get_id();
+  run_->delivering_thread_id = std::this_thread::get_id();
   const bool delivered = run_->attempt([this] {
     BitWriter unit(memory_);
     if (CComposer(memory_).WriteEndOfSequence(settings_, unit))
       run_->reporter.deliver_unit_without_picture(unit.bytes());
   });
-  run_->loop_thread_id = std::thread::id();
+  run_->delivering_thread_id = std::thread::id();
   return delivered;
 }
 

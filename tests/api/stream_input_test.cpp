@@ -467,6 +467,26 @@ TEST(CodedStreams, ShowAFieldThatStaysAlone) {
   }
 }
 
+// Streams are delivered on the host's thread, frames on the encoder's.
+TEST(CodedStreams, LetNobodyWaitForHimself) {
+  static EncoderInstance* encoder;
+  static size_t calls;
+  const Clip clip(1, quick_settings(), 2);
+  Session session(quick_settings());
+  encoder = session.encoder();
+  calls = 0;
+  session.stream.auxinfo = [](ByteStream*, uint64_t, uint32_t, void*, uint32_t) {
+    EXPECT_EQ(h264OutVideoFlush(encoder, 0), H264OUT_ERROR);
+    return static_cast<int32_t>(++calls);
+  };
+  for (const uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
+    EXPECT_TRUE(session.put(clip.bytes, mode));
+    session.put_frames(2, 2);
+  }
+  EXPECT_TRUE(session.done());
+  EXPECT_GT(calls, 8u);
+}
+
 std::atomic<int64_t> mallocs_left;
 void* scarce_malloc(size_t size) {
   return --mallocs_left == 0 ? nullptr : std::malloc(size);
