@@ -15,6 +15,8 @@
  *
  *   "err_printf", "wrn_printf", "inf_printf"  HostPrinter: errors, warnings, information. Those that
  *                                             are missing print to standard output.
+ *                                             h264OutVideoDefaultSettings and
+ *                                             h264OutVideoChkSettings say nothing of the settings then.
  *   "prg_printf"                              HostPrinter: progress
  *   "dbg_printf"                              HostDebugPrinter
  *   "malloc", "free"                          HostMalloc, HostFree: used if both are there, else those

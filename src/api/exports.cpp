@@ -55,8 +55,11 @@ void h264OutVideoPerformance(EncoderSettings* settings, void*, int32_t level, vo
 }
 
 EncoderInstance* h264OutVideoNew(HostGetRc get_rc, const EncoderSettings* settings) {
-  if (settings == nullptr) return nullptr;
   const HostCallbacks host(get_rc);
+  if (settings == nullptr) {
+    host.err_printf("No settings were given.");
+    return nullptr;
+  }
   const char* part = "encoder engine";  // the part that is being made, for the message
   try {
     const FloatModeGuard mode;

@@ -86,7 +86,7 @@ bool EncoderInstance::configure(const EncoderSettings& given) {
   debug("H.264/AVC: Creating new encoder instance ...");
 
   EncoderSettings checked = given;
-  if (check_host_settings(host_.get_rc, &checked, 0) == SettingsResult::kInvalid) {
+  if (check_host_settings(host_, checked) == SettingsResult::kInvalid) {
     debug("H.264/AVC: \t \t check settings failed.");
     return false;
   }
@@ -115,7 +115,7 @@ bool EncoderInstance::take_param_set(const EncoderSettings& settings) {
 }
 
 bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* records) {
-  if (running()) return false;
+  if (running()) return refuse_call("a session is running already");
   debug("H.264/AVC: Initializing encoder instance ...");
   if (const char* const missing = missing_function(output)) {
     host_.err_printf("H.264/AVC Error: The output stream lacks the function %s.", missing);
@@ -133,6 +133,19 @@ bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* re
   return false;
 }
 
+bool EncoderInstance::refuse_call(const char* reason) const {
+  host_.err_printf("H.264/AVC Error: %s", reason);
+  return false;
+}
+
+bool EncoderInstance::has_session() const {
+  return running() || refuse_call("no session is running");
+}
+
+bool EncoderInstance::is_hosts_thread() const {
+  return !engine_.IsOwnThread() || refuse_call("the encoder was called on its own thread");
+}
+
 bool EncoderInstance::start_session(ByteStream& output, uint32_t options, void* const* records) {
   InternalSettings settings = engine_.GetSettings();
   std::copy(std::begin(kVersion), std::end(kVersion), settings.VersionText.begin());
@@ -148,10 +161,11 @@ bool EncoderInstance::start_session(ByteStream& output, uint32_t options, void* 
 }
 
 bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* const* records) {
-  if (!running() || engine_.IsOwnThread()) return false;
+  if (!has_session() || !is_hosts_thread()) return false;
   const FrameRelease release(given);
   if (output_.failed()) return false;
   FrameDescriptor frame = given;  // a copy, since release() must find the planes as the host has given them
+  const int32_t width = given.plane[0].width, height = given.plane[0].height;
   const bool laid_out = make_size_even(frame);
   given.plane[0].width = frame.plane[0].width;
   given.plane[0].height = frame.plane[0].height;
@@ -170,7 +184,7 @@ bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* 
   }
   const ExternalData* const external = frame_options_.external;
   if (external == nullptr && !(laid_out && fits_its_format(frame))) {
-    host_.err_printf("H.264/AVC Error: %s color space isn't supported", CodeText(frame.fourcc).text);
+    refuse_format(frame.fourcc, width, height);
     return false;
   }
   const void* const data = external == nullptr ? frame.plane[0].data : external->data;
@@ -192,6 +206,14 @@ bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* 
     host_.err_printf("%s", kNotAttached);
   }
   return false;
+}
+
+void EncoderInstance::refuse_format(uint32_t fourcc, int32_t width, int32_t height) const {
+  const CodeText code(fourcc);
+  if (csc_find_fourcc(fourcc) == nullptr)
+    host_.err_printf("H.264/AVC Error: %s color space isn't supported", code.text);
+  else
+    host_.err_printf("H.264/AVC Error: a %s frame cannot have %dx%d pixels", code.text, width, height);
 }
 
 bool EncoderInstance::put_stream(const ExternalData& piece) {
@@ -233,7 +255,7 @@ void EncoderInstance::warn_of_preview_format() const {
 }
 
 bool EncoderInstance::update_settings(const EncoderSettings& given) {
-  if (engine_.IsOwnThread()) return false;
+  if (!is_hosts_thread()) return false;
   EncoderSettings normal = given;
   settings_normalize_frame_rate(normal);
   InternalSettings settings = engine_.GetSettings();
@@ -250,7 +272,7 @@ bool EncoderInstance::update_settings(const EncoderSettings& given) {
 }
 
 bool EncoderInstance::flush(bool abort) {
-  if (!running() || engine_.IsOwnThread()) return false;
+  if (!has_session() || !is_hosts_thread()) return false;
   if (abort || output_.failed()) {
     host_.inf_printf("H.264/AVC: Abort");
     engine_.Drain();
@@ -263,7 +285,7 @@ bool EncoderInstance::flush(bool abort) {
 }
 
 bool EncoderInstance::done(bool abort) {
-  if (engine_.IsOwnThread()) return false;
+  if (!is_hosts_thread()) return false;
   module_.unload();
   host_.dbg_printf(this, 1, "H.264/AVC: %s encoding session ...", abort ? "Aborting" : "Finishing");
 

@@ -37,6 +37,12 @@ struct EncoderInstance {
   bool start_session(ByteStream& output, uint32_t options, void* const* records);
   // Gives the engine the parameter set of the configuration module. Returns false if there is none.
   bool take_param_set(const EncoderSettings& settings);
+  // Tell the host why a call fails. The first one returns false.
+  bool refuse_call(const char* reason) const;
+  void refuse_format(uint32_t fourcc, int32_t width, int32_t height) const;
+  // Whether this call may be made. If not, the host is told.
+  bool has_session() const;
+  bool is_hosts_thread() const;
   void warn_of_preview_format() const;
   // Take external data that is a piece of a coded stream. They return false if it can't be used.
   bool put_stream(const ExternalData& piece);

@@ -56,6 +56,23 @@ Verdict repair(const Preset& preset, EncoderSettings& settings, const HostCallba
   return Verdict::kInvalid;
 }
 
+// `host` prints errors of the call, and `checks` what is wrong with the settings.
+SettingsResult check_settings_of_call(const HostCallbacks& host, const HostCallbacks& checks,
+                                      EncoderSettings& settings, int32_t options) {
+  const int32_t video_type = settings_video_type_from_code(settings.video_type);
+  const Preset* preset = find_preset(video_type);
+  if (!preset) {
+    checks.inf_printf("Chosen preset either unknown or not available in this encoder version.");
+    host.err_printf("Failed to create validator instance.");
+    return SettingsResult::kInvalid;
+  }
+  settings.video_type = video_type;
+  settings_normalize_frame_rate(settings);
+  const bool lenient = (options & kTolerateLevel) != 0;
+  if ((options & kAdjustSettings) != 0) return result_of(repair(*preset, settings, checks, lenient));
+  return result_of(check_with_preset(*preset, settings, checks, false, lenient));
+}
+
 }  // namespace
 
 SettingsResult default_settings(int32_t video_type, int32_t width, int32_t height, double frame_rate,
@@ -82,23 +99,14 @@ SettingsResult default_settings(int32_t video_type, int32_t width, int32_t heigh
 }
 
 SettingsResult check_host_settings(HostGetRc get_rc, EncoderSettings* settings, int32_t options) {
-  if (!settings) {
-    HostCallbacks(get_rc).err_printf("No settings were given.");
-    return SettingsResult::kInvalid;
-  }
-  const HostCallbacks host = check_printers(get_rc);
-  const int32_t video_type = settings_video_type_from_code(settings->video_type);
-  const Preset* preset = find_preset(video_type);
-  if (!preset) {
-    host.inf_printf("Chosen preset either unknown or not available in this encoder version.");
-    HostCallbacks(get_rc).err_printf("Failed to create validator instance.");
-    return SettingsResult::kInvalid;
-  }
-  settings->video_type = video_type;
-  settings_normalize_frame_rate(*settings);
-  const bool lenient = (options & kTolerateLevel) != 0;
-  if ((options & kAdjustSettings) != 0) return result_of(repair(*preset, *settings, host, lenient));
-  return result_of(check_with_preset(*preset, *settings, host, false, lenient));
+  const HostCallbacks host(get_rc);
+  if (settings) return check_settings_of_call(host, check_printers(get_rc), *settings, options);
+  host.err_printf("No settings were given.");
+  return SettingsResult::kInvalid;
+}
+
+SettingsResult check_host_settings(const HostCallbacks& host, EncoderSettings& settings) {
+  return check_settings_of_call(host, host, settings, 0);
 }
 
 EncoderSettings settings_as_coded(const EncoderSettings& settings) {

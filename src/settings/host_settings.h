@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "runtime/host_callbacks.h"
+
 // What the exported functions for settings do. A video type is given by its number or preset code.
 namespace h264out {
 
@@ -23,6 +25,9 @@ enum SettingsOption : int32_t {
 };
 
 SettingsResult check_host_settings(HostGetRc get_rc, EncoderSettings* settings, int32_t options);
+
+// Checks the settings of a new encoder, without repairs. Also tells a host without printers what is wrong.
+SettingsResult check_host_settings(const HostCallbacks& host, EncoderSettings& settings);
 
 // The settings with what the check of a new encoder completes and changes unasked. Those that it would refuse
 // stay as they are. Prints nothing.

@@ -137,6 +137,37 @@ TEST_F(Exports, SessionsFollowEachOtherAndLoseNoFrame) {
   EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
 }
 
+// Each failure has its reason, also for a host without printers.
+TEST_F(Exports, SayWhyACallFails) {
+  const auto says = [](const std::string& reason) {
+    const bool found = information.find(reason) != std::string::npos;
+    return testing::AssertionResult(found) << information;
+  };
+  const EncoderSettings settings = settings_for_tests();
+  const Encoder encoder = make_encoder(settings);
+  information.clear();
+  EXPECT_EQ(put_frame(encoder, 0), H264OUT_ERROR);
+  EXPECT_TRUE(says("no session"));
+  ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK);
+  EXPECT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_ERROR);
+  EXPECT_TRUE(says("running already"));
+  const std::vector<uint8_t> samples(kWidth * kHeight * 4);
+  const auto put = [&](uint32_t fourcc, int32_t width) {
+    return h264OutVideoPutFrame(encoder.get(), samples.data(), 0, width, kHeight, fourcc, 0, nullptr);
+  };
+  EXPECT_EQ(put(H264OUT_FOURCC_I420, kWidth - 1), H264OUT_ERROR);
+  EXPECT_TRUE(says("I420 frame cannot have 63x48 pixels"));
+  EXPECT_EQ(put(H264OUT_FOURCC('A', 'B', 'C', 'D'), kWidth), H264OUT_ERROR);
+  EXPECT_TRUE(says("ABCD color space isn't supported"));
+
+  EncoderSettings refused = settings;
+  refused.search_range = 300;
+  refused.level_id = 30;
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(h264OutVideoNew(nullptr, &refused), nullptr);
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("search_range"), std::string::npos);
+}
+
 TEST_F(Exports, ReportWhatTheHostRefuses) {
   const Encoder encoder = make_encoder(settings_for_tests());
   for (int accepted = 0; accepted < 6; ++accepted) {
