@@ -27,6 +27,9 @@ OutputFile::OutputFile(const std::string& name) : name_(name), file_(nullptr, st
     written_.clear();
     fail(errno);
   }
+  // The new file has the rights of the one that it replaces.
+  const fs::file_status replaced = fs::status(target_, error);
+  if (!written_.empty() && fs::exists(replaced)) fs::permissions(written_, replaced.permissions(), error);
 }
 
 OutputFile::~OutputFile() {

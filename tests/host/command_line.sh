@@ -22,8 +22,9 @@ count_frames() {
 [ "$(grep -c ' 0x100 ' log)" = 5 ]
 "$h264enc" "${raw[@]}" - - <five.yuv >pipe.264 2>said
 cmp file.264 pipe.264
+chmod 640 file.264
 "$h264enc" "${raw[@]}" --frames 2 --recon two.yuv five.yuv file.264 2>said
-[ "$(stat -c %s two.yuv)" = $((2 * frame)) ]
+[ "$(stat -c %s two.yuv) $(stat -c %a file.264)" = "$((2 * frame)) 640" ]
 
 # Streams as input: through pipes, and as the second source of user data.
 "$h264enc" "${raw[@]}" --set write_seq_end_code=0 five.yuv file.264 2>said
