@@ -3,10 +3,12 @@
 #include <h264out/h264out.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <initializer_list>
 #include <vector>
 
@@ -200,10 +202,21 @@ void tell_lost_precision(const VideoFormat& format, const EncoderSettings& setti
   say(line);
 }
 
+// Says when the name of the output promises a container.
+void tell_container(const std::string& output) {
+  std::string ending = std::filesystem::path(output).extension();
+  std::ranges::transform(ending, ending.begin(), [](unsigned char c) { return std::tolower(c); });
+  for (const char* const container :
+       {".mp4", ".m4v", ".mov", ".mkv", ".ts", ".m2ts", ".mts", ".mxf", ".avi", ".flv", ".3gp", ".webm"})
+    if (ending == container)
+      say("h264enc: " + output + " gets a raw H.264 stream, not a container; mkvmerge makes one of it");
+}
+
 }  // namespace
 
 void say_what_changes(const Options& options, const VideoFormat& format, const EncoderSettings& settings,
                       const EncoderSettings& checked, const std::string& type) {
+  tell_container(options.output);
   if (options.stream != Options::kNone) return tell_what_a_stream_keeps(options.fields);
   tell_changes(wishes(options, format, settings), checked, type);
   if (!options.user_data_from.empty() && checked.stream_type == 0)

@@ -25,6 +25,8 @@ cmp file.264 pipe.264
 chmod 640 file.264
 "$h264enc" "${raw[@]}" --frames 2 --recon two.yuv five.yuv file.264 2>said
 [ "$(stat -c %s two.yuv) $(stat -c %a file.264)" = "$((2 * frame)) 640" ]
+"$h264enc" "${raw[@]}" five.yuv film.MP4 2>said
+grep -q mkvmerge said
 
 # Streams as input: through pipes, and as the second source of user data.
 "$h264enc" "${raw[@]}" --set write_seq_end_code=0 five.yuv file.264 2>said
@@ -228,6 +230,10 @@ refuses "${raw[@]}" --pass 2 five.yuv new.264
 echo damaged >new.264.stats
 refuses "${raw[@]}" --pass 2 five.yuv new.264
 refuses "${raw[@]}" missing.yuv new.264
+refuses --recode --bitrate 1M header.y4m new.264
+grep -q 'is a .y4m file' said
+refuses /dev/null new.264
+grep -q empty said
 refuses five.yuv new.264
 refuses --recode file.264 new.264
 refuses --recode --bitrate 1M --performance 3 file.264 new.264
