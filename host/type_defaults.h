@@ -2,10 +2,11 @@
 #pragma once
 
 #include <h264out/encoder_settings.h>
+#include <h264out/video_types.h>
 
 #include "options.h"
 
-constexpr int32_t kLastType = 106;  // larger numbers are preset codes
+constexpr int32_t kLastType = H264OUT_TYPE_COUNT - 1;  // larger numbers are preset codes
 
 struct Defaults {
   EncoderSettings settings;
