@@ -19,7 +19,7 @@ INPUT is a .y4m file, raw frames, or with --recode and --pass-through an H.264 s
 stream. - is standard input or output.
 
   --size WxH            raw frames: their size,
-  --fourcc CODE         their pixel format, as I420 or PXY\8,
+  --fourcc CODE         their pixel format, as I420 or PXY\8 (the header fourcc.h lists all),
   --rate N[/D]          and how many there are in a second
   --frames N            stop after N frames
 
