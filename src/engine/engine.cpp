@@ -132,6 +132,7 @@ struct CVideoEncoderAVC::Run {
   bool frames_put = false;           // since the last flush
   bool drained = false;
   std::optional<StreamPiece::Mode> stream;  // set while the input is a coded stream
+  bool stream_was_cut = false;              // its last picture is lost, and the next flush has to tell
 };
 
 CVideoEncoderAVC::CVideoEncoderAVC(const HostCallbacks& host, std::pmr::memory_resource* memory)
@@ -195,7 +196,8 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
       return kRefused;
     }
   }
-  if (!end_stream()) return kRefused;
+  end_stream();
+  if (run_->failed()) return kRefused;
   run_->frames_put = true;
   run_->reporter.count_received(1);
   const auto result = static_cast<PutResult>(run_->source.PutFrame(request));
@@ -222,9 +224,11 @@ bool CVideoEncoderAVC::deliver_here(Work work) {
 bool CVideoEncoderAVC::BeginStream(StreamPiece::Mode mode) {
   if (!run_ || IsOwnThread() || run_->failed() || run_->drained) return false;
   if (run_->stream == mode) return true;
-  const bool good = run_->stream || !run_->frames_put ? end_stream() : Flush();
-  if (good) run_->stream = mode;
-  return good;
+  if (run_->frames_put) flush_frames();
+  end_stream();
+  if (run_->failed()) return false;
+  run_->stream = mode;
+  return true;
 }
 
 bool CVideoEncoderAVC::PutStream(const StreamPiece& piece) {
@@ -233,13 +237,12 @@ bool CVideoEncoderAVC::PutStream(const StreamPiece& piece) {
 }
 
 // Ends the coded stream, if there is one. On the time line, the frames that follow go on where it ends.
-bool CVideoEncoderAVC::end_stream() {
-  if (!run_->stream) return true;
+void CVideoEncoderAVC::end_stream() {
+  if (!run_->stream) return;
   run_->stream.reset();
-  if (!run_->transrater) return true;
-  const bool good = deliver_here([this] { return run_->transrater->end_stream(); });
+  if (!run_->transrater) return;
+  if (!deliver_here([this] { return run_->transrater->end_stream(); })) run_->stream_was_cut = true;
   if (run_->transrater) run_->source.SkipTicks(run_->transrater->take_ticks());
-  return good;
 }
 
 bool CVideoEncoderAVC::CollectUserData(std::span<const uint8_t> stream, const HostUserDataItem*& list) {
@@ -250,20 +253,24 @@ bool CVideoEncoderAVC::CollectUserData(std::span<const uint8_t> stream, const Ho
 bool CVideoEncoderAVC::Flush() {
   if (!run_) return true;
   if (IsOwnThread()) return false;
-  if (run_->stream) {
-    const bool good = end_stream();
-    if (!good) host_.err_printf("%s", kNotAttached);
-    return good;
-  }
+  if (run_->stream)
+    end_stream();
+  else
+    flush_frames();
+  if (!std::exchange(run_->stream_was_cut, false)) return !run_->failed();
+  host_.err_printf("%s", kNotAttached);
+  return false;
+}
+
+void CVideoEncoderAVC::flush_frames() {
   run_->frames_put = false;
   if (!run_->attempt([this] { run_->source.Flush(); })) {
     run_->stop();
-    return false;
+    return;
   }
   run_->coder.wait_until_drained();
   // Only now, since waiting changes are not meant for the frames before the flush.
   run_->changes.input_restarts();
-  return !run_->failed();
 }
 
 void CVideoEncoderAVC::Drain() {

@@ -70,7 +70,7 @@ class CVideoEncoderAVC {
   // next call.
   bool CollectUserData(std::span<const uint8_t> stream, const HostUserDataItem*& list);
   // Ends the input, and returns when every frame put so far has been delivered. More frames may follow.
-  // Returns false if a frame could not be delivered.
+  // Returns false if a frame could not be delivered, or if a coded stream since the last flush was cut off.
   bool Flush();
   // Stops the loop. Frames that are still in the encoder are dropped, and further ones are refused.
   void Drain();
@@ -91,7 +91,8 @@ class CVideoEncoderAVC {
   struct Run;
 
   CodingParamsPtr derive() const;
-  bool end_stream();
+  void end_stream();
+  void flush_frames();
   template <class Work>
   bool deliver_here(Work work);
 

@@ -319,13 +319,36 @@ TEST(CodedStreams, FailWithAReasonAndGoOn) {
   EXPECT_TRUE(passing.done());
   constexpr uint8_t kSps[] = {0, 0, 1, 0x67}, kPps[] = {0, 0, 1, 0x68};
   EXPECT_TRUE(contains_bytes(passing.stream.bytes, kSps) && contains_bytes(passing.stream.bytes, kPps));
+}
 
-  // The last slice is cut off.
-  Session session(quick_settings());
-  const Bytes cut(clip.bytes.begin(), clip.bytes.begin() + unit_begin(1, 8) + 8);
-  EXPECT_TRUE(session.put(cut, H264OUT_STREAM_RECODE));
-  EXPECT_FALSE(session.done());
-  EXPECT_FALSE(complaints.empty());
+// That a stream is cut shows when something else follows. This is taken all the same, and the next flush
+// tells of the loss, unless the same call has put more of a stream.
+TEST(CodedStreams, CostOnlyTheirLastPictureIfTheyAreCut) {
+  const Clip clip(1, quick_settings()), next(2, quick_settings());
+  const Bytes cut(clip.bytes.begin(), clip.bytes.end() - 20);
+  const struct {
+    int32_t frames;
+    uint16_t next_mode;  // 0: no other stream follows
+    bool fails_at_once;
+  } kCases[] = {{0, 0, false},
+                {3, 0, false},
+                {3, H264OUT_STREAM_RECODE, false},
+                {0, H264OUT_STREAM_PASS, false},
+                {0, H264OUT_STREAM_RECODE, true}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(&test - kCases);
+    Session session(quick_settings());
+    EXPECT_TRUE(session.put(cut, H264OUT_STREAM_RECODE));
+    session.put_frames(3, test.frames);
+    if (test.next_mode != 0) {
+      EXPECT_EQ(session.put(next.bytes, test.next_mode), !test.fails_at_once);
+    }
+    EXPECT_EQ(session.flush(), test.fails_at_once);
+    EXPECT_EQ(complaints.size(), 2u) << "the reason, and that a call has failed";
+    EXPECT_TRUE(session.done());
+    EXPECT_EQ(session.picture_types().size(),
+              kFrames - 1 + static_cast<size_t>(test.frames) + (test.next_mode != 0 ? kFrames : 0));
+  }
 }
 
 // The lost unit only ends with the next piece, whose own picture is intact.
