@@ -162,6 +162,9 @@ enum {
  * streams may take turns in a session: what was put before is delivered first, and frames that follow a
  * stream begin with an IDR picture.
  *
+ * A stream may begin at any I picture. If B pictures follow that are shown before it, as in many recordings,
+ * they get times behind it.
+ *
  * A picture that is damaged, incomplete or of an unsupported kind is lost. The call that finds it fails, and
  * err_printf says why; but the rest of the piece is taken, and the host can go on with the next one. If a
  * stream ends within a picture, and a frame or a stream of another mode follows, these are taken, and the next

@@ -50,6 +50,7 @@ class PictureCoder final : public LoopServices {
   // The host's thread passes coded streams on by itself, while the loop is idle and every picture has been
   // delivered. It counts their pictures with these functions.
   void begin_stream() { queue_.BeginStream(); }
+  uint32_t end_stream() { return queue_.EndStream(); }
   StreamTimes place_stream_picture(const StreamPlace& place) { return queue_.CountStreamPicture(place); }
   // Gives access to the buffer model, which has to know their sizes, too.
   RateControl& buffer_model() { return *committed_; }

@@ -165,7 +165,6 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
   const StreamTimes& times = place.times;
   if (first_number_ < 0) first_number_ = times.coding_number;
   const uint32_t duration = info.field ? 1 : 2;
-  ticks_ += duration;
   place.report = {.second_field = info.second_field,
                   .duration_ticks = duration,
                   .frame_rate = info.frame_rate,

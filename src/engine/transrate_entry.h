@@ -53,7 +53,7 @@ class TransrateEntry {
   void abort();
 
   // Returns for how many field periods the pictures since the last call are shown.
-  uint32_t take_ticks() { return std::exchange(ticks_, 0); }
+  uint32_t take_ticks() { return setup_.coder.end_stream(); }
 
   // Returns the SEI user data that these bytes complete, as a list for EncodeRequest, which is valid until
   // the next call. Returns false if the stream can't be used.
@@ -82,7 +82,6 @@ class TransrateEntry {
   Recoder recoder_;
   PassThrough pass_;
   double start_ms_ = 0;
-  uint32_t ticks_ = 0;
   int32_t first_number_ = 0;  // coding number of the stream's first picture
 
   // The last picture. The buffer model is told of it when its size is known, which may be only when the next

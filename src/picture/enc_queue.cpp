@@ -140,10 +140,13 @@ StreamTimes CEncQueue::leave_buffer(int32_t output_delay, uint32_t duration, boo
 
 StreamTimes CEncQueue::CountStreamPicture(const StreamPlace& place) {
   const uint32_t display_time = stream_begin_ + static_cast<uint32_t>(place.display);
+  const uint32_t duration = place.field ? 1 : 2;
+  if (place.idr) wait_until(display_time);
   const int32_t early = static_cast<int32_t>(display_time - time_);
-  StreamTimes times =
-      leave_buffer(early + initial_output_delay(params_->settings), place.field ? 1 : 2, place.idr);
+  StreamTimes times = leave_buffer(early + initial_output_delay(params_->settings), duration, place.idr);
   times.display_time = display_time;
+  stream_end_ = std::max(stream_end_, display_time + duration);
+  stream_ticks_ += duration;
   if (!place.second_field) ++frames_taken_;
   times.coding_number = static_cast<int32_t>(2 * frames_taken_ - 2 + place.second_field);
   if (place.idr) {
@@ -154,6 +157,19 @@ StreamTimes CEncQueue::CountStreamPicture(const StreamPlace& place) {
   }
   new_parameter_sets_ = true;  // the decoder now has those of the coded stream
   return times;
+}
+
+// Where a stream has lost pictures, the later ones are shown at their old distance. Decoders wait for them at
+// the next IDR picture.
+void CEncQueue::wait_until(uint32_t time) {
+  if (time <= time_) return;
+  stream_ticks_ += time - time_;
+  time_ = time;
+}
+
+uint32_t CEncQueue::EndStream() {
+  wait_until(stream_end_);
+  return std::exchange(stream_ticks_, 0);
 }
 
 }  // namespace h264out

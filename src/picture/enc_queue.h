@@ -50,8 +50,10 @@ class CEncQueue {
 
   // Let a coded stream begin behind the pictures so far, and count its pictures, so that later frames go on
   // behind them. They may only be called when every picture has been delivered.
-  void BeginStream() { stream_begin_ = time_; }
+  void BeginStream() { stream_begin_ = stream_end_ = time_; }
   StreamTimes CountStreamPicture(const StreamPlace& place);
+  // Returns for how many field periods the pictures since the last call are shown.
+  uint32_t EndStream();
 
   // Sets the parameters of the pictures that are taken from now on.
   void set_params(std::shared_ptr<const CodingParams> params);
@@ -61,6 +63,7 @@ class CEncQueue {
   void number(EncPicture& picture, bool second_field);
   void choose_idr_pic_id();
   void time(EncPicture& picture, bool second_field);
+  void wait_until(uint32_t time);
   StreamTimes leave_buffer(int32_t output_delay, uint32_t duration, bool begins_period);
 
   std::shared_ptr<const CodingParams> params_;
@@ -77,8 +80,9 @@ class CEncQueue {
   int32_t last_idr_pic_id_ = -1;  // of the last IDR picture, which may be that of a coded stream
   uint32_t time_ = 0;             // field ticks of all pictures so far
   uint32_t last_removal_ = 0;
-  int32_t last_bp_time_;  // start of the last buffering period
-  uint32_t stream_begin_ = 0;
+  int32_t last_bp_time_;                        // start of the last buffering period
+  uint32_t stream_begin_ = 0, stream_end_ = 0;  // of the last coded stream, on the display time line
+  uint32_t stream_ticks_ = 0;                   // by which coded streams have moved time_
 };
 
 }  // namespace h264out

@@ -5,6 +5,10 @@
 namespace h264out {
 
 // Numbers the pictures of a stream in display order, by their order counts. Counts are in fields.
+//
+// A stream that was cut out of a longer one may begin with an I picture and B pictures that are shown before
+// it. How many there are is not known when the I picture is delivered, and most decoders drop them, since
+// their references are missing. So they are numbered behind the I picture, in coding order.
 class PictureNumbers {
  public:
   struct Picture {
@@ -15,7 +19,8 @@ class PictureNumbers {
     int32_t order_count = 0;  // the lower one of a frame, before a restart
   };
 
-  // Returns the position of the picture, counted from the first one of the stream, or of the run.
+  // Returns the position of the picture, counted from the first one of the run. No picture lies before that
+  // one, nor before the last IDR picture.
   int32_t next(const Picture& picture);
 
   // Order counts may have another step from here on.
@@ -24,11 +29,17 @@ class PictureNumbers {
   void begin_run() { *this = {}; }
 
  private:
-  int32_t coded_ = 0;  // fields before the next picture; even unless that is a second field
-  int32_t base_ = 0;   // position of order count 0
-  int32_t last_ = 0;   // position of the last frame
+  void begin(int32_t order_count);
+
+  int32_t coded_ = 0;        // position of the next picture if pictures were shown in coding order
+  int32_t end_ = 0;          // behind all pictures so far
+  int32_t base_ = 0;         // position of order count 0
+  int32_t last_ = 0;         // position of the last frame
+  int32_t first_ = 0;        // position of the last IDR picture, or of the first picture of the run
+  int32_t first_count_ = 0;  // its order count
   int shift_ = 0;
   bool begun_ = false;
+  bool leading_ = false;  // pictures may follow that are shown before the first one
 };
 
 }  // namespace h264out

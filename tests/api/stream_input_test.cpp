@@ -6,6 +6,7 @@
 #include <functional>
 #include <random>
 #include <span>
+#include <utility>
 
 #include "recording_stream.h"
 #include "small_pictures.h"
@@ -201,6 +202,43 @@ TEST(CodedStreams, TakeTurnsWithFrames) {
   std::ranges::sort(times);
   ASSERT_EQ(times.size(), 4 + kFrames + 4 + 2 * kFrames + 3);
   for (size_t i = 1; i < times.size(); ++i) EXPECT_EQ(times[i] - times[i - 1], 27'000'000 / 25) << i;
+}
+
+// The stream is cut out of a longer one. It begins with an I picture and B pictures that are shown before it.
+// It comes twice, without anything in between that would tell its end.
+TEST(CodedStreams, TakeTheirPlaceInTimeFromAnyPicture) {
+  EncoderSettings settings = settings_with_b_frames();
+  settings.idr_interval = 6;
+  settings.idr_frequency = settings.adaptive_b_frames = settings.vcsd_mode = 0;
+  Session source(settings);
+  source.put_frames(1, 30);
+  EXPECT_TRUE(source.done());
+  const std::vector<Bytes> units = source.stream.access_units();
+  const std::vector<uint32_t> types = source.picture_types();
+  const auto first = std::find(types.begin() + 1, types.end(), 1u) - types.begin();
+  ASSERT_EQ(types[static_cast<size_t>(first) + 1], 3u);
+  constexpr uint8_t kIdrSlice[] = {0, 0, 1, 0x65};
+  Bytes cut(units[0].begin(), find_bytes(units[0], kIdrSlice));  // the parameter sets
+  for (auto unit = units.begin() + first; unit != units.end(); ++unit)
+    cut.insert(cut.end(), unit->begin(), unit->end());
+
+  for (uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
+    Session session(settings);
+    session.put_frames(2, 4);
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(session.put(cut, mode));
+    session.put_frames(3, 4);
+    EXPECT_TRUE(session.done());
+    std::vector<int64_t> frames;
+    int64_t decoded = 0;
+    for (const auto& timing : session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING)) {
+      frames.push_back(timing.presentation_time / (27'000'000 / 25));
+      EXPECT_GE(timing.decoding_time, std::exchange(decoded, timing.decoding_time));
+    }
+    EXPECT_EQ(frames[4], 4) << "the first picture of the stream";
+    std::ranges::sort(frames);
+    ASSERT_EQ(frames.size(), 4 + 2 * (units.size() - static_cast<size_t>(first)) + 4);
+    for (size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i], i);
+  }
 }
 
 TEST(CodedStreams, GiveTheirUserDataToFrames) {

@@ -124,8 +124,21 @@ TEST(PictureNumbers, FollowTheDisplay) {
   EXPECT_EQ(
       numbers_of({{.idr = true}, {.order_count = 6}, {.order_count = 2}, {.order_count = 4}, {.idr = true}}),
       (Numbers{0, 6, 2, 4, 8}));
+  EXPECT_EQ(numbers_of({{.idr = true}, {.order_count = 8}, {.idr = true}}), (Numbers{0, 8, 10}))
+      << "pictures are lost";
   EXPECT_EQ(numbers_of({{.order_count = 100}, {.order_count = 102}}), (Numbers{0, 2}))
       << "begins in the middle";
+  EXPECT_EQ(numbers_of({{.order_count = 8},
+                        {.order_count = 4},
+                        {.order_count = 6},
+                        {.order_count = 14},
+                        {.order_count = 10},
+                        {.order_count = 12},
+                        {.idr = true},
+                        {.order_count = -2},
+                        {.order_count = 2}}),
+            (Numbers{0, 2, 4, 10, 6, 8, 12, 14, 16}))
+      << "B pictures that are shown before the first picture, and before an IDR picture";
   EXPECT_EQ(numbers_of({{.idr = true, .field = true},
                         {.field = true, .second_field = true, .order_count = 1},
                         {.restarts_counts = true, .order_count = 2},
