@@ -240,7 +240,7 @@ typedef struct EncoderSettings {
   /* The most that is used, 0: all, 1 to 4: plain code, 5: SSE2, 6: SSSE3, 7: SSE4.1, 8: AVX. Plain code does
      without grain_opt_strength. */
   int32_t cpu_opt;
-  int32_t num_threads; /* 0: automatic */
+  int32_t num_threads; /* 0: one for each processor that the encoder may use, see h264out.h */
   /* For a live source: no buffering period SEI messages, and fewer attempts to meet a size. It does not
      shorten the delay. h264OutVideoPerformance sets it. */
   int32_t live_mode;

@@ -1,6 +1,6 @@
 #include "runtime/cpu.h"
 
-#include <sched.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <thread>
@@ -9,9 +9,15 @@ namespace h264out {
 namespace {
 
 int count_processors() {
-  cpu_set_t usable;
-  if (sched_getaffinity(0, sizeof(usable), &usable) == 0) return CPU_COUNT(&usable);
-  return std::max(1u, std::thread::hardware_concurrency());
+  const cpu_set_t processors = usable_processors();
+  const int count = CPU_COUNT(&processors);
+  return count > 0 ? count : std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
+}
+
+// Adds the processors of a thread of this process; 0 is the calling one.
+void add_processors_of(pid_t thread, cpu_set_t& processors) {
+  cpu_set_t its;
+  if (sched_getaffinity(thread, sizeof its, &its) == 0) CPU_OR(&processors, &processors, &its);
 }
 
 CpuLevel best_level() {
@@ -29,6 +35,20 @@ constexpr CpuLevel kLimits[] = {CpuLevel::avx2,  CpuLevel::plain, CpuLevel::plai
                                 CpuLevel::ssse3, CpuLevel::sse41, CpuLevel::avx};
 
 }  // namespace
+
+cpu_set_t usable_processors() {
+  cpu_set_t processors;
+  CPU_ZERO(&processors);
+  add_processors_of(getpid(), processors);  // the first thread has the number of the process
+  add_processors_of(0, processors);
+  return processors;
+}
+
+void run_on(const cpu_set_t& processors) {
+  cpu_set_t inherited;
+  if (sched_getaffinity(0, sizeof inherited, &inherited) != 0 || CPU_EQUAL(&inherited, &processors)) return;
+  sched_setaffinity(0, sizeof processors, &processors);
+}
 
 int processor_count() {
   static const int count = count_processors();

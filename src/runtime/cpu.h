@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sched.h>
+
 #include <cfenv>
 #include <cstdint>
 #include <string_view>
@@ -8,7 +10,14 @@
 
 namespace h264out {
 
-// Returns how many processors this process may use. They are counted once.
+// Returns the processors of the process's first thread and of the calling one together. A host that pins one
+// of them means that thread alone; what confines the whole process, such as a container, confines both.
+cpu_set_t usable_processors();
+
+// Lets the calling thread, which has inherited the processors of its maker, run on these.
+void run_on(const cpu_set_t& processors);
+
+// Returns how many processors an encoder may use. They are counted once.
 int processor_count();
 
 // Returns the processor level whose kernels an encoder uses. `cpu_opt` is the setting CpuOpt: 0 allows the

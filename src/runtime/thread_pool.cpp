@@ -5,6 +5,8 @@
 #include <csignal>
 #include <utility>
 
+#include "runtime/cpu.h"
+
 namespace h264out {
 namespace {
 
@@ -56,9 +58,12 @@ SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memor
     : SharedThreadPool(memory) {
   visitor_helps_ = visitor_helps;
   const SignalsBlocked blocked;
+  const cpu_set_t processors = usable_processors();
   sleepers_.reserve(workers + 1);
   threads_.reserve(workers);
-  for (int i = 0; i < workers; ++i) threads_.emplace_back([this] {
+  for (int i = 0; i < workers; ++i)
+    threads_.emplace_back([this, processors] {
+      run_on(processors);
       std::fesetenv(FE_DFL_ENV);  // like the signal mask, the mode is inherited
       work([this] { return stopping_ && queue_.empty(); }, false);
     });

@@ -20,8 +20,8 @@ class ForkJoin;
 // limit: a task that did not fit would have to run where it was forked, and could wait there for one that is
 // queued behind it.
 //
-// Workers start with the default floating-point mode, whatever the host's thread has set, and leave the
-// host's signals to the host.
+// Workers start with the default floating-point mode and on all processors of the encoder, whatever the
+// host's thread has set, and leave the host's signals to the host.
 class SharedThreadPool {
  public:
   // Without workers every task runs on the thread that forks it, before fork() returns. Throws

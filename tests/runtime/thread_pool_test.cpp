@@ -1,12 +1,15 @@
 #include "runtime/thread_pool.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cfenv>
 #include <csignal>
 #include <latch>
 #include <stdexcept>
+#include <thread>
 
 #include "runtime/grudging_host.h"
 #include "runtime/memory.h"
@@ -74,6 +77,44 @@ TEST_P(AnyPoolTest, RingsWhenAGroupHasEnded) {
       bell.wait_past(seen);
     }
   }
+}
+
+// Keeps a thread on one processor; 0 is the calling one.
+class Pinned {
+ public:
+  explicit Pinned(pid_t thread) : thread_(thread) {
+    sched_getaffinity(thread, sizeof before_, &before_);
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_setaffinity(thread, sizeof one, &one);
+  }
+  ~Pinned() { sched_setaffinity(thread_, sizeof before_, &before_); }
+
+ private:
+  const pid_t thread_;
+  cpu_set_t before_;
+};
+
+// A host that pins its first thread, or the one that feeds the encoder, doesn't mean the encoder.
+TEST_F(ThreadPoolTest, RunsOnAllProcessorsWhicheverThreadIsPinned) {
+  cpu_set_t all;
+  ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);
+  std::thread([&] {
+    for (const pid_t pinned_thread : {0, getpid()}) {
+      const Pinned pinned(pinned_thread);
+      SharedThreadPool pool(1, &memory_);
+      cpu_set_t workers;
+      std::latch looked(1);  // join() might run the task on this thread
+      ForkJoin group(pool);
+      group.fork([&] {
+        sched_getaffinity(0, sizeof workers, &workers);
+        looked.count_down();
+      });
+      looked.wait();
+      EXPECT_TRUE(CPU_EQUAL(&workers, &all)) << pinned_thread;
+    }
+  }).join();
 }
 
 // Keeps the only worker of a pool busy until it is let go.
