@@ -99,6 +99,8 @@ bool encode(const Options& options) {
   // A short video may well have another rate, since its first picture takes many bits.
   if (aims_at_rate && session.progress().average_quant() > settings.max_quant - 2)
     warn_of_size(bit_rate, settings.bit_rate);
+  if (whole && statistics && !statistics->had_same_pictures())
+    say("warning: --pass 1 had another number of pictures: both passes need the same video");
   return whole;
 }
 

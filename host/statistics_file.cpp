@@ -32,6 +32,7 @@ int32_t StatisticsFile::command(uint32_t id, void* data, uint32_t size) {
       std::copy_n(stored_.begin(), std::min<size_t>(size, stored_.size()), static_cast<char*>(data));
       return 0;
     case H264OUT_STATISTICS_PICTURE:
+      given_ += size;
       if (written_) written_->write(data, size);
       return 0;
     default:

@@ -137,6 +137,13 @@ grep -q warning said
 "$h264enc" --recode --bitrate 5M file.264 recoded.264 2>said
 grep -q filler said
 
+# The second pass notices another video.
+"$h264enc" "${raw[@]}" --pass 1 forty.yuv planned.264 2>said
+"$h264enc" "${raw[@]}" --pass 2 forty.yuv planned.264 2>said
+[ "$(wc -l <said)" = 1 ]
+"$h264enc" "${raw[@]}" --pass 2 five.yuv planned.264 2>said
+grep -q 'same video' said
+
 # Without rate control nothing looks seconds ahead: the stream begins long before 40 frames are in. A signal ends the
 # input even while the program waits for more. What has been read is coded and kept.
 mkfifo frames
