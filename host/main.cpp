@@ -94,8 +94,9 @@ bool encode(const Options& options) {
   const bool aims_at_rate =
       settings.bit_rate_mode == H264OUT_RATE_CBR || settings.bit_rate_mode == H264OUT_RATE_VBR;
   const bool has_default_rate = aims_at_rate && !options.bitrate && !options.sets("bit_rate");
-  const double bit_rate =
-      session.progress().summarize(has_default_rate ? " (the rate of the type; see --bitrate)" : "");
+  const std::string default_rate =
+      " (without --bitrate, the type aims at " + std::to_string(settings.bit_rate / 1000) + ")";
+  const double bit_rate = session.progress().summarize(has_default_rate ? default_rate : "");
   // A short video may well have another rate, since its first picture takes many bits.
   if (aims_at_rate && session.progress().average_quant() > settings.max_quant - 2)
     warn_of_size(bit_rate, settings.bit_rate);

@@ -18,7 +18,7 @@ count_frames() {
 
 # Nothing but the stream goes to standard output, and one summary to standard error. It says whose bit rate it is.
 "$h264enc" "${raw[@]}" --messages log five.yuv file.264 2>said
-[ "$(wc -l <said)$(grep -c 'see --bitrate' said)" = 11 ]
+[ "$(wc -l <said)$(grep -c 'without --bitrate' said)" = 11 ]
 [ "$(grep -c ' 0x100 ' log)" = 5 ]
 "$h264enc" "${raw[@]}" - - <five.yuv >pipe.264 2>said
 cmp file.264 pipe.264
