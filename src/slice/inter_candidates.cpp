@@ -66,7 +66,7 @@ void take_derived(SliceMbContext<Pixel>& mb) {
   InterCandidate& inter = mb.inter.trial();
   inter.motion = mb.derived;
   inter.derived = true;
-  inter.shape = !mb.is_b || mb.derived.uniform() ? kPart16x16 : kPart8x8;
+  inter.shape = mb.derived.uniform() ? kPart16x16 : kPart8x8;
   for (int list = 0; list < 2; ++list)
     if (const int ref = mb.derived.ref[list][0]; ref >= 0) inter.predictor[list][0] = mb.predictor[list][ref];
   predict_candidate_luma(mb);
@@ -214,12 +214,10 @@ bool mb_decide_partition(SliceMbContext<Pixel>& mb, PartShape shape) {
 
 template <class Pixel>
 bool mb_decide_inter16x16(SliceMbContext<Pixel>& mb) {
-  // Direct macroblocks send no vectors, so in B pictures only a search needs their prediction.
-  if (!mb.is_b) mb_mv_pred_block(mb, mb.derived, kWholeMb);
+  mb_mv_pred_block(mb, mb.derived, kWholeMb);
   uint32_t best = mb_eval_skip_direct(mb);
   if (!kIsDeep<Pixel>) best = with_grain_penalty(mb, best);
   if (best > mb.pred_stop_cost[0]) {
-    if (mb.is_b) mb_mv_pred_block(mb, mb.derived, kWholeMb);
     me_candidates_init_16x16(mb);
     me_motion_search(mb, kWholeMb, mb.whole);
     uint32_t cost[3] = {kNoCost, kNoCost, kNoCost};
@@ -250,16 +248,17 @@ bool mb_decide_partition_fast(SliceMbContext<Pixel>& mb) {
   InterCandidate inter;
   alignas(64) Pixel samples[256];
   for (const PartShape shape : {kPart8x8, kPart16x8, kPart8x16}) {
-    if (shape == kPart8x8 && mb.on.sub_blocks != kPartitions8x8) continue;
+    const bool quadrants = shape == kPart8x8;
+    if (quadrants && mb.on.sub_blocks != kPartitions8x8) continue;
     const uint32_t sum = search_shape(mb, shape, 0, limit, inter, samples);
-    if (shape == kPart8x8 && limit <= sum) return false;
-    const uint32_t total = sum + (shape == kPart8x8 ? quadrants_cost(mb) : 0);
+    if (quadrants && limit <= sum) return false;
+    const uint32_t total = sum + (quadrants ? quadrants_cost(mb) : 0);
     if (total >= limit) continue;
     cost = total;
     mb.inter.trial() = inter;
     mb.pixel->copy.packed[kWidth16](mb.prediction[3], samples);
-    // The first shape with two parts that stays below the limit is taken, even if another is cheaper.
-    if (shape != kPart8x8) break;
+    // A shape with two parts that stays below the limit is taken, even if another one is cheaper.
+    if (!quadrants) break;
   }
   if (cost == kNoCost) return false;
   predict_from(mb, mb.prediction[3]);

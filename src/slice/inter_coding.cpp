@@ -32,41 +32,31 @@ uint32_t mb_inter_type_flags(const SliceMbContext<Pixel>& mb, bool luma_levels) 
   return mb.is_b ? kMbDirect : kMbInterLarge;
 }
 
-// Tries the luma candidate in every way that is allowed.
+// Tries the luma candidate with both transforms and without levels.
 template <class Pixel>
 void code_inter_luma(SliceMbContext<Pixel>& mb, const ChromaCost& chroma) {
-  // Both transforms can leave no levels. That is the same candidate, and it is evaluated once.
-  bool tried_without_levels = false;
-  const uint32_t errors = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.pred);
   const auto evaluate = [&](uint32_t transform) {
-    if (mb.luma.trial().job.cbp != 0) {
-      mb_evaluate_candidate(mb, mb_inter_type_flags(mb, true) | transform, chroma);
-    } else if (!tried_without_levels) {
-      tried_without_levels = true;
-      mb_evaluate_measured(mb, mb_inter_type_flags(mb, false), chroma, errors);
-    }
+    const bool levels = mb.luma.trial().job.cbp != 0;
+    mb_evaluate_candidate(mb, mb_inter_type_flags(mb, levels) | (levels ? transform : 0), chroma);
   };
-  const auto try_prediction = [&] {
-    take_prediction(mb);
-    evaluate(0);
-  };
-
-  // Unless the best candidate so far has no levels either, this one is tried without them in any case.
-  const bool is_tried_without = mb.best_type == 0 || mb.luma.best().job.cbp != 0;
-  if (is_tried_without && mb_inter_type_flags(mb, false) == kMbSkip &&
-      mb_skip_beats_levels(mb, chroma, errors))
-    return try_prediction();
+  // If the best candidate has no levels either, another one is not tried without them.
+  const bool rival_has_levels = mb.best_type == 0 || mb.luma.best().job.cbp != 0;
+  const bool only_skipped =
+      rival_has_levels && mb_inter_type_flags(mb, false) == kMbSkip && mb_skip_beats_levels(mb, chroma);
 
   const int32_t transforms = mb.params->settings.TransformType;
-  if (transforms != kOnlyTransform4x4 && mb.cost_floor < mb.best_cost) {
+  if (!only_skipped && transforms != kOnlyTransform4x4 && mb.cost_floor < mb.best_cost) {
     mb.residual->code_inter_t8(mb.luma.trial().job, mb.quant8x8);
     evaluate(kMbTransform8x8);
   }
-  if (transforms != kOnlyTransform8x8 && mb.cost_floor < mb.best_cost) {
+  if (!only_skipped && transforms != kOnlyTransform8x8 && mb.cost_floor < mb.best_cost) {
     mb.residual->code_inter_t4(mb.luma.trial().job, mb.quant4x4);
     evaluate(0);
   }
-  if (mb.luma.best().job.cbp != 0 && !tried_without_levels) try_prediction();
+  if (only_skipped || mb.luma.best().job.cbp != 0) {
+    take_prediction(mb);
+    evaluate(0);
+  }
 }
 
 }  // namespace

@@ -178,8 +178,7 @@ uint32_t chroma_prediction_cost(SliceMbContext<Pixel>& mb, const Part& part, con
 template <class Pixel>
 void predict_candidate_chroma(SliceMbContext<Pixel>& mb) {
   const InterCandidate& inter = mb.inter.trial();
-  const bool whole = inter.shape == kPart16x16 || inter.motion.uniform();
-  const PartShape shape = whole ? kPart16x16 : inter.shape;
+  const PartShape shape = inter.motion.uniform() ? kPart16x16 : inter.shape;
   for (const Part& part : parts_of(shape)) {
     const int q = part.quadrant();
     const MotionVector vectors[2] = {inter.motion.mv[0][q], inter.motion.mv[1][q]};

@@ -94,14 +94,7 @@ int cheapest_mode(const SliceMbContext<Pixel>& mb, const IntraTrials<Pixel, N>& 
   };
   const int32_t bonus = NxN<Pixel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred);
   int32_t lowest = cost_of(expected) - kPlaces * bonus;
-  constexpr uint32_t kAllModes = (1 << kIntraNxNModes) - 1;
-  if (trials.modes == kAllModes) {
-#pragma GCC unroll 9
-    for (int i = 0; i < kIntraNxNModes; ++i)
-      lowest = std::min(lowest, kPlaces * static_cast<int32_t>(trials.cost[kOrder[i]]) + 1 + i);
-  } else {
-    for (int i = 0; i < kIntraNxNModes; ++i) lowest = std::min(lowest, cost_of(kOrder[i]) + 1 + i);
-  }
+  for (int i = 0; i < kIntraNxNModes; ++i) lowest = std::min(lowest, cost_of(kOrder[i]) + 1 + i);
   cost = lowest >> kPlaceBits;
   const int place = lowest & (kPlaces - 1);
   return place == 0 ? expected : kOrder[place - 1];
@@ -120,39 +113,34 @@ void mb_chroma_intra_decide(SliceMbContext<Pixel>& mb) {
   // With half a column to the left, FFmpeg's H.264 decoder (seen in 5.1) takes every mode for DC.
   const bool half_left = available & kEdgeLeft && !has(available, kEdgeLeft);
 
-  // Two pairs of buffers: one holds the best prediction, the other takes the next trial.
-  int free = 0;
-  uint32_t best = UINT32_MAX;
   const auto predict = [&](int mode) {
     for (int c = 0; c < 2; ++c)
-      mb.residual->predict_chroma[format](mb.chroma_prediction[free][c], mode, edge[c], available,
+      mb.residual->predict_chroma[format](mb.chroma_prediction[mode][c], mode, edge[c], available,
                                           mb.max_chroma);
   };
-  // With SATDs, two modes are measured together with DC, and only predicted if one of them is the best.
+  // SATDs of DC and of predictions from one side are measured together. The latter are made only if they win.
   const bool together = mb.on.hadamard && mb.chroma_format != kChroma444;
   uint32_t satds[3];
-  bool is_predicted = true;
+  const auto measure = [&](int mode) {
+    if (!together || mode == kChromaDc || mode == kChromaPlane) predict(mode);
+    const Pixel* const prediction = mb.chroma_prediction[mode][0];
+    if (!together || mode == kChromaPlane)
+      return mb.metric->cb_and_cr[width >> 3](mb.source[1], prediction, width, height);
+    if (mode == kChromaDc)
+      mb.residual->chroma_satds(satds, mb.source[1], prediction, edge, height, mb.max_chroma);
+    return satds[mode];
+  };
+  uint32_t best = UINT32_MAX;
   for (const WholeMode mode : kChromaModes) {
     if (!has(available, mode.needs) || (mode.mode != kChromaDc && half_left)) continue;
-    const bool measured = together && (mode.mode == kChromaHorizontal || mode.mode == kChromaVertical);
-    if (!measured) predict(mode.mode);
-    const Pixel* const prediction = mb.chroma_prediction[free][0];
-    if (together && mode.mode == kChromaDc)
-      mb.residual->chroma_satds(satds, mb.source[1], prediction, edge, height, mb.max_chroma);
-    const uint32_t cost = together && mode.mode != kChromaPlane
-                              ? satds[mode.mode]
-                              : mb.metric->cb_and_cr[width >> 3](mb.source[1], prediction, width, height);
+    const uint32_t cost = measure(mode.mode);
     if (cost >= best) continue;
     best = cost;
     candidate.intra_mode = mode.mode;
-    is_predicted = !measured;
-    if (is_predicted) free ^= 1;
   }
-  if (!is_predicted) {
+  if (together && (candidate.intra_mode == kChromaHorizontal || candidate.intra_mode == kChromaVertical))
     predict(candidate.intra_mode);
-    free ^= 1;
-  }
-  for (int c = 0; c < 2; ++c) candidate.job.plane[c].pred = mb.chroma_prediction[free ^ 1][c];
+  for (int c = 0; c < 2; ++c) candidate.job.plane[c].pred = mb.chroma_prediction[candidate.intra_mode][c];
   mb.residual->code_chroma[format](candidate.job, mb.quant_chroma);
 }
 
@@ -180,6 +168,27 @@ bool mb_intra16x16_decide(SliceMbContext<Pixel>& mb) {
   return true;
 }
 
+// Whether one kernel can choose the modes of all 4x4 blocks.
+static bool has_kernel_for_all(const SliceMbContext<uint8_t>& mb, const IntraAvailability& around) {
+  const uint32_t left = around.parts & kEdgeLeft;
+  return mb.residual->code_i4x4 != nullptr && !mb.on.hadamard && (left == 0 || left == kEdgeLeft);
+}
+
+static bool code_all_4x4(const SliceMbContext<uint8_t>& mb, LumaCandidate<uint8_t>& candidate,
+                         const ModeMap<uint8_t>& modes, const IntraAvailability& around, uint32_t limit) {
+  IntraBlocks4x4 blocks = {.plane = mb.recon[0],
+                           .step = mb.step[0],
+                           .edges = around.parts,
+                           .above_right = around.above_right,
+                           .bonus = NxN<uint8_t, 4>::kBonus * static_cast<int32_t>(mb.lambda_pred),
+                           .limit = static_cast<int32_t>(limit),
+                           .mode = {},
+                           .chosen = candidate.intra_mode,
+                           .expected = candidate.intra_mode_pred};
+  modes.copy_to(blocks.mode);
+  return mb.residual->code_i4x4(candidate.job, blocks, mb.quant4x4);
+}
+
 template <class Pixel, int N>
 bool mb_intra_nxn_decide(SliceMbContext<Pixel>& mb) {
   constexpr int kBlocks = 16 / N, kStep = N / 4, kShare = NxN<Pixel, N>::kShare;
@@ -194,22 +203,8 @@ bool mb_intra_nxn_decide(SliceMbContext<Pixel>& mb) {
   job.nz_mask = 0;
   job.dc_nonzero = false;
   ModeMap<Pixel> modes(mb);
-  if constexpr (N == 4 && sizeof(Pixel) == 1) {
-    const uint32_t left = around.parts & kEdgeLeft;
-    if (mb.residual->code_i4x4 != nullptr && !mb.on.hadamard && (left == 0 || left == kEdgeLeft)) {
-      IntraBlocks4x4 blocks = {.plane = mb.recon[0],
-                               .step = mb.step[0],
-                               .edges = around.parts,
-                               .above_right = around.above_right,
-                               .bonus = NxN<Pixel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred),
-                               .limit = static_cast<int32_t>(limit),
-                               .mode = {},
-                               .chosen = candidate.intra_mode,
-                               .expected = candidate.intra_mode_pred};
-      modes.copy_to(blocks.mode);
-      return mb.residual->code_i4x4(job, blocks, mb.quant4x4);
-    }
-  }
+  if constexpr (N == 4 && sizeof(Pixel) == 1)
+    if (has_kernel_for_all(mb, around)) return code_all_4x4(mb, candidate, modes, around, limit);
   for (int y = 0; y < kBlocks; ++y)
     for (int x = 0; x < kBlocks; ++x) {
       IntraEdge<Pixel> edge;

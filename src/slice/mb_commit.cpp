@@ -68,18 +68,14 @@ void pack_luma(const BlkCodeJob<Pixel>& job, uint32_t type, bool cabac, MbInfo& 
 
 template <class Pixel>
 void pack_chroma(const ChromaCodeJob<Pixel>& job, int format, MbInfo& info, int16_t*& out) {
+  static constexpr uint8_t kSentOrder422[8] = {0, 1, 4, 2, 3, 5, 6, 7};
   const int blocks = 2 << format;
   for (int c = 0; c < 2 && job.chroma_cbp >= 16; ++c) {
     const auto& plane = job.plane[c];
     if (!plane.dc_nonzero) continue;
-    alignas(16) int16_t sent[16] = {};
-    const int16_t* const dc = plane.dc_levels;
-    // They are put together in a register: a vector that was stored in pieces takes long to load.
-    if (format != kChroma444)
-      _mm_store_si128(reinterpret_cast<__m128i*>(sent),
-                      format == kChroma422
-                          ? _mm_setr_epi16(dc[0], dc[1], dc[4], dc[2], dc[3], dc[5], dc[6], dc[7])
-                          : _mm_loadl_epi64(reinterpret_cast<const __m128i*>(dc)));
+    int16_t sent[16] = {};
+    if (format == kChroma420) std::copy_n(plane.dc_levels, 4, sent);
+    for (int i = 0; i < 8 && format == kChroma422; ++i) sent[i] = plane.dc_levels[kSentOrder422[i]];
     info.coded_bits[c + 1] |= 1;
     info.total_coeff_dc[c + 1] = pack<1>(format == kChroma444 ? plane.dc_levels : sent, out);
   }

@@ -90,7 +90,8 @@ struct SliceMbContext {
   bool is_p = false, is_b = false, is_reference = false, mbaff = false;
   int chroma_format = kChroma420;  // ChromaFormatIdc
   int max_luma = 255, max_chroma = 255;
-  uint32_t bit_cap = 0;  // a macroblock above it is coded again at a higher QP
+  uint32_t bit_cap = 0;           // a macroblock above it is coded again at a higher QP
+  uint32_t least_level_cost = 0;  // see rd_cost.h
 
   int lists() const { return is_b ? 2 : is_p ? 1 : 0; }
   int chroma_width() const { return chroma_format == kChroma444 ? 16 : 8; }
@@ -144,7 +145,7 @@ struct SliceMbContext {
   alignas(64) Pixel prediction[4][256];  // list 0, list 1, both, and the one that is coded
   alignas(64) Pixel unweighted[2][256];  // of the lists whose prediction is weighted
   HalfSampleArea<Pixel> area[3];         // of the whole macroblock by list, and of the partition at hand
-  alignas(64) Pixel chroma_prediction[2][2][kCbToCr];  // by list and component
+  alignas(64) Pixel chroma_prediction[4][2][kCbToCr];  // by list or intra mode, and by component
 };
 
 // The index of a reference's weights: fields of an MBAFF picture share those of their frame.

@@ -2,6 +2,7 @@
 
 #include "h264/mbaff_neighbours.h"
 #include "h264/quant_constants.h"
+#include "slice/rd_cost.h"
 #include "slice/source_cleanup.h"
 
 namespace h264out {
@@ -27,6 +28,21 @@ void find_neighbours(SliceMbContext<Pixel>& mb, int column) {
     const bool available = at[n] >= mb.slice->first_mb;
     mb.neighbour[n] = available ? at[n] : -1;
     if (available) mb.flags |= kMbHasA << n;
+  }
+}
+
+// Finds the macroblock in the luma planes, or in both chroma planes, and packs its source samples.
+template <class Pixel>
+void load_source(SliceMbContext<Pixel>& mb, bool chroma) {
+  const int width = chroma ? mb.chroma_width() : 16, height = chroma ? mb.chroma_height() : 16;
+  const ptrdiff_t stride = (chroma ? mb.params->chroma : mb.params->luma).stride;
+  const int line = (mb.y * height / 16 << mb.field) + (mb.mbaff && mb.bottom_field);
+  const ptrdiff_t at = line * stride + mb.x * width / 16;
+  mb.step[chroma] = stride << mb.field;
+  for (int component = chroma; component <= 2 * chroma; ++component) {
+    mb.recon[component] = mb.picture->recon->planes.template plane<Pixel>(component) + at;
+    const Pixel* const source = mb.picture->source_planes.template plane<Pixel>(component) + at;
+    mb.pixel->copy.strided[width >> 3](mb.source[component], source, width, mb.step[chroma], height);
   }
 }
 
@@ -96,6 +112,7 @@ void begin_picture(SliceMbContext<Pixel>& mb, const EncPicture& picture, const S
     quant->cabac = cabac;
     quant->max_dc_level = small_levels ? kMaxDcLevelPrefix15 : kMaxLevel;
   }
+  mb.least_level_cost = least_level_cost(mb);
   mb.qp = -1;
   mb.rate_start.reset();
   if (mb.on.trial_coding) mb.rate_start.emplace(syntax);
@@ -103,7 +120,6 @@ void begin_picture(SliceMbContext<Pixel>& mb, const EncPicture& picture, const S
 
 template <class Pixel>
 void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pair) {
-  const CodingParams& params = *mb.params;
   const EncPicture& picture = *mb.picture;
   const int32_t width = mb.syntax.width;
   const int32_t cell = mb.mbaff ? address >> 1 : address;
@@ -121,24 +137,8 @@ void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pai
 
   mb.x = 16 * column;
   mb.y = !mb.mbaff ? 16 * row : field_pair ? 16 * row : 32 * row + 16 * bottom_of_pair;
-  // Moves to the macroblock in the luma plane, or in both chroma planes.
-  const auto locate_planes = [&](int first, int last, const PlaneGeometry& geometry, int width, int height) {
-    const ptrdiff_t stride = geometry.stride, step = stride << mb.field;
-    const int line = !mb.mbaff    ? (row * height) << mb.field
-                     : field_pair ? 2 * row * height + bottom_of_pair
-                                  : (2 * row + bottom_of_pair) * height;
-    const ptrdiff_t at = line * stride + column * width;
-    mb.step[first != 0] = step;
-    for (int component = first; component <= last; ++component) {
-      mb.recon[component] = picture.recon->planes.template plane<Pixel>(component) + at;
-      mb.pixel->copy.strided[width >> 3](mb.source[component],
-                                         picture.source_planes.template plane<Pixel>(component) + at, width,
-                                         step, height);
-    }
-  };
-  locate_planes(0, 0, params.luma, 16, 16);
-  if (mb.chroma_format != kChroma400)
-    locate_planes(1, 2, params.chroma, mb.chroma_width(), mb.chroma_height());
+  load_source(mb, false);
+  if (mb.chroma_format != kChroma400) load_source(mb, true);
   prefetch(mb, column);
   clean_source(mb);
 }

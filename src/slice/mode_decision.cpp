@@ -79,13 +79,12 @@ bool intra_is_allowed(const SliceMbContext<Pixel>& mb) {
          !(mb.mbaff && mb.field && mb.chroma_format == kChroma422 && intra_availability(mb).mixed_left);
 }
 
-constexpr uint32_t kFewestIntraBits = 6;  // that an intra macroblock takes
-
 // After inter prediction, intra candidates are tried only where it did badly.
 template <class Pixel>
 bool mb_intra_worth_trying(const SliceMbContext<Pixel>& mb) {
   if (!intra_is_allowed(mb)) return false;
   if (!mb.on.fast_intra) return true;
+  constexpr uint32_t kFewestIntraBits = 6;  // that an intra macroblock takes
   if (mb.best_bits < kFewestIntraBits) return false;
   if (sizeof(Pixel) == 2 && mb.picture->source->type_request == kRequestWeighted) return true;
   static constexpr uint32_t kChromaSamples[4] = {0, 64, 128, 256};
@@ -138,7 +137,7 @@ ChromaCost decide_intra_chroma(SliceMbContext<Pixel>& mb) {
 
 template <class Pixel>
 void decide_intra_luma(SliceMbContext<Pixel>& mb, const IntraKinds& kinds, const ChromaCost& chroma) {
-  if (mb.on.fast_intra && mb.best_bits < std::max(2 * chroma.bits, kFewestIntraBits)) return;
+  if (mb.on.fast_intra && mb.best_bits < 2 * chroma.bits) return;
   if (kinds.whole) {
     constexpr int kRatio = 24;
     const bool close = !mb_intra16x16_decide(mb) || mb_evaluate_candidate(mb, kMbI16x16, chroma, kRatio);

@@ -23,7 +23,6 @@ template <class Pixel>
 void me_candidates_from_neighbours(SliceMbContext<Pixel>& mb) {
   static constexpr int8_t kAround[4][2] = {{-1, 0}, {0, -1}, {16, -1}, {-1, -1}};  // A, B, C, D
   int32_t neighbours[4];
-#pragma GCC unroll 4
   for (int i = 0; i < 4; ++i) neighbours[i] = locate(mb, kAround[i][0], kAround[i][1]).address;
   for (int list = 0; list < mb.lists(); ++list)
     for (const int32_t neighbour : neighbours) {
@@ -78,7 +77,8 @@ void me_candidates_init_16x16(SliceMbContext<Pixel>& mb) {
 
 template <class Pixel>
 void me_candidates_init_partition(SliceMbContext<Pixel>& mb) {
-  if (mb.candidates[0][0].count == 0) me_candidates_init_16x16(mb);  // the whole was not searched
+  const bool whole_was_searched = mb.candidates[0][0].count > 0;
+  if (!whole_was_searched) me_candidates_init_16x16(mb);
   const MbSearchHint& own = mb.records.hints[static_cast<size_t>(mb.address)];
   for (int list = 0; list < mb.lists(); ++list) {
     mb.candidates[list][0].count = std::min(mb.candidates[list][0].count, 4);

@@ -87,27 +87,20 @@ class WholeSampleSearch {
   // behind it don't count, and must not lower the minima of the parts.
   bool test_four(const MotionVector (&v)[4], int count, uint32_t early_stop) {
     uint32_t sads[4];
-    const Pixel* blocks[4];
-    for (int k = 0; k < 4; ++k) blocks[k] = at(v[k < count ? k : 0]);
-    uint16_t minima[8];
-    if (part_minima_) {
-      std::copy_n(part_minima_, 8, minima);
-      pixel_.four_sads_with_part_minima(sads, source_, blocks, step_, minima);
-    } else {
+    if (!part_minima_) {
+      const Pixel* const blocks[4] = {at(v[0]), at(v[1]), at(v[2]), at(v[3])};
       pixel_.sad.four[width_](sads, source_, blocks, step_, height_);
     }
     for (int k = 0; k < count; ++k) {
-      compare(v[k], sads[k]);
-      if (cost_ >= early_stop) continue;
-      for (int i = 0; part_minima_ && i <= k; ++i) measure(v[i]);
-      return true;
+      compare(v[k], part_minima_ ? measure(v[k]) : sads[k]);
+      if (cost_ < early_stop) return true;
     }
-    if (part_minima_) std::copy_n(minima, 8, part_minima_);
     return false;
   }
 
   // Tests `count` points around the best vector so far, from number `first` on. Returns the number of the one
-  // that is the new best, or -1. Most searches end after one whole ring, for which all numbers are constants.
+  // that is the new best, or -1. Most searches end after all points of one ring, so these have code of their
+  // own, in which the points are constants.
   template <size_t N>
   int test_around(const MotionVector (&points)[N], uint32_t first, uint32_t count) {
     return count == N ? test_points(points, 0, N) : test_points(points, first, count);
@@ -145,7 +138,7 @@ class WholeSampleSearch {
     return moved;
   }
 
-  // Where fewer than four are tested, the others are the first once more.
+  // Measures the first `tested` of four blocks: one, or more where the others repeat the first.
   void measure_blocks(const Pixel* const (&blocks)[4], uint32_t tested, uint32_t (&sads)[4]) const {
     if (tested == 1) {
       sads[0] = part_minima_ ? pixel_.sad_with_part_minima(source_, blocks[0], step_, part_minima_)
@@ -202,7 +195,7 @@ void begin_search(SliceMbContext<Pixel>& mb) {
   if (mb.window.min_y > mb.window.max_y) mb.window.min_y = mb.window.max_y = 0;
 
   mb.min_neighbour_cost = kNoCost;
-  mb.candidates[0][0].count = 0;
+  mb.candidates[0][0].count = 0;  // gathered when a search needs them
   std::memset(mb.records_of_whole, 0xFF, sizeof(mb.records_of_whole));
   mb.whole[0] = mb.whole[1] = {};
   for (HalfSampleArea<Pixel>& area : mb.area) area.ref = -1;

@@ -29,14 +29,14 @@ struct PartNeighbours {
   NeighbourMotion a, b, c;
   NeighbourMotion first_choice;  // for 16x8 and 8x16 partitions, the neighbour that counts alone if it fits
 
-  MotionVector middle() const { return {median(a.mv.x, b.mv.x, c.mv.x), median(a.mv.y, b.mv.y, c.mv.y)}; }
-  MotionVector predict(int ref, MotionVector middle) const {
+  MotionVector middle;  // the median
+
+  MotionVector predict(int ref) const {
     if (first_choice.available && first_choice.ref == ref) return first_choice.mv;
     const bool in_a = a.ref == ref, in_b = b.ref == ref, in_c = c.ref == ref;
     if (in_a + in_b + in_c == 1) return in_a ? a.mv : in_b ? b.mv : c.mv;
     return middle;
   }
-  MotionVector predict(int ref) const { return predict(ref, middle()); }
 };
 
 template <class Pixel>
@@ -54,6 +54,7 @@ PartNeighbours neighbours_of(const SliceMbContext<Pixel>& mb, const Motion& deci
   if (!n.b.available && !n.c.available && n.a.available) n.b = n.c = n.a;
   if (part.width8 > part.height8) n.first_choice = part.y8 == 0 ? n.b : n.a;
   if (part.width8 < part.height8) n.first_choice = part.x8 == 0 ? n.a : n.c;
+  n.middle = {median(n.a.mv.x, n.b.mv.x, n.c.mv.x), median(n.a.mv.y, n.b.mv.y, n.c.mv.y)};
   return n;
 }
 
@@ -104,8 +105,8 @@ template <class Pixel>
 void read_neighbour_motion(SliceMbContext<Pixel>& mb) {
 #pragma GCC unroll 7
   for (int i = 0; i < kBeside; ++i) {
-    const bool for_partitions = i == kLeft1 || i == kAbove1 || i == kAboveLeft1;
-    if (for_partitions && mb.on.sub_blocks == kNoPartitions) continue;
+    const bool only_for_parts = i == kLeft1 || i == kAbove1 || i == kAboveLeft1;
+    if (only_for_parts && mb.on.sub_blocks == kNoPartitions) continue;
     const BlockLocation at = locate(mb, kBesideAt[i].x, kBesideAt[i].y);
     if (at.address < 0) {
       mb.beside[0][i] = mb.beside[1][i] = {};
@@ -124,9 +125,7 @@ template <class Pixel>
 void mb_mv_pred_block(SliceMbContext<Pixel>& mb, const Motion& decided, const Part& part) {
   for (int list = 0; list < mb.lists(); ++list) {
     const PartNeighbours neighbours = neighbours_of(mb, decided, part, list);
-    const MotionVector middle = neighbours.middle();
-    for (int ref = 0; ref < mb.refs->count[list]; ++ref)
-      mb.predictor[list][ref] = neighbours.predict(ref, middle);
+    for (int ref = 0; ref < mb.refs->count[list]; ++ref) mb.predictor[list][ref] = neighbours.predict(ref);
   }
 }
 
@@ -155,16 +154,18 @@ bool mb_mv_pred_bdirect(SliceMbContext<Pixel>& mb) {
     mb.derived = {};
     return true;
   }
-  uint32_t still = 0;
-  for (int q = 0; q < 4 && (ref[0] == 0 || ref[1] == 0); ++q)
-    still |= uint32_t{mb_direct_colocated_is_still(mb, q)} << q;
+  bool still[4] = {};
+  if (ref[0] == 0 || ref[1] == 0)
+    for (int q = 0; q < 4; ++q) still[q] = mb_direct_colocated_is_still(mb, q);
   for (int list = 0; list < 2; ++list) {
-    const uint32_t moving = ref[list] > 0 ? 15 : ref[list] == 0 ? 15 & ~still : 0;
-    if (moving != 0 && !is_permitted(mb, vector[list])) return false;
+    bool moves = false;
     for (int q = 0; q < 4; ++q) {
-      mb.derived.mv[list][q] = (moving >> q & 1) != 0 ? vector[list] : MotionVector{};
+      const bool quadrant_moves = ref[list] > 0 || (ref[list] == 0 && !still[q]);
+      moves |= quadrant_moves;
+      mb.derived.mv[list][q] = quadrant_moves ? vector[list] : MotionVector{};
       mb.derived.ref[list][q] = static_cast<int8_t>(ref[list]);
     }
+    if (moves && !is_permitted(mb, vector[list])) return false;
   }
   return true;
 }

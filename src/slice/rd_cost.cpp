@@ -51,17 +51,20 @@ uint32_t header_cost(const SliceMbContext<Pixel>& mb, uint32_t type) {
   return cost;
 }
 
+template <class Pixel>
+LevelGroups level_groups(const SliceMbContext<Pixel>& mb, uint32_t type) {
+  if ((type & kMbI16x16) != 0) return LevelGroups::without_dc;
+  if ((type & kMbTransform8x8) == 0) return LevelGroups::of4x4;
+  return mb.quant4x4.cabac ? LevelGroups::of8x8 : LevelGroups::split8x8;
+}
+
 // `known_cost` is that of the errors and of the chroma bits.
 template <class Pixel>
 uint32_t mb_estimate_bits(const SliceMbContext<Pixel>& mb, uint32_t type, uint32_t known_cost) {
   if ((type & kMbSkip) != 0) return 1;
   const uint32_t header = header_cost(mb, type);
   if (mb.best_cost < mb.lambda_mode * (header / 2) + known_cost) return header / 2;
-  const LevelGroups groups = (type & kMbI16x16) != 0         ? LevelGroups::without_dc
-                             : (type & kMbTransform8x8) == 0 ? LevelGroups::of4x4
-                             : mb.quant4x4.cabac             ? LevelGroups::of8x8
-                                                             : LevelGroups::split8x8;
-  return (header + mb.residual->luma_bits(mb.luma.trial().job, groups)) / 2;
+  return (header + mb.residual->luma_bits(mb.luma.trial().job, level_groups(mb, type))) / 2;
 }
 
 template <class Pixel>
@@ -129,27 +132,32 @@ ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>& mb, bool with_mode) {
   if (mb.chroma_format == kChroma400) return {};
   const int width = mb.chroma_width(), height = mb.chroma_height();
   ChromaCost cost;
-  for (int c = 0; c < 2; ++c) {
-    const Pixel *const source = mb.source[c + 1], *const recon = mb.chroma.trial().job.plane[c].recon;
-    cost.distortion += width == height
-                           ? mb.pixel->ssd.packed[width >> 3](source, recon)
-                           : mb.pixel->ssd.strided[width >> 3](source, recon, width, width, height);
-  }
+  for (int c = 0; c < 2; ++c)
+    cost.distortion += mb.pixel->ssd.strided[width >> 3](
+        mb.source[c + 1], mb.chroma.trial().job.plane[c].recon, width, width, height);
   if (!mb.on.trial_coding) cost.bits = mb_estimate_chroma_bits(mb, with_mode);
   return cost;
 }
 
 template <class Pixel>
-bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma,
-                          uint32_t luma_distortion) {
+uint32_t least_level_cost(const SliceMbContext<Pixel>& mb) {
+  BlkCodeJob<Pixel> job = {};
+  job.ac_levels[0] = 1;
+  job.cbp = 1;
+  job.nz_mask = 1 << 15;
+  return std::min(mb.residual->luma_bits(job, level_groups(mb, 0)),
+                  mb.residual->luma_bits(job, level_groups(mb, kMbTransform8x8)));
+}
+
+template <class Pixel>
+bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma) {
   if (mb.on.trial_coding) return false;
-  // What a macroblock with a single level takes by the model, in half bits: type, pattern and QP, the
-  // difference of its vector, and the quadrant of the level.
-  const uint32_t headers = 16 + (mb.is_b ? 0 : 4), quadrant = mb.quant4x4.cabac ? 9 : 15;
-  // mb_evaluate_candidate() keeps no candidate that is within `cost_floor` of the best one.
-  return cost_of(mb, 0, with_grain_penalty(mb, kMbSkip, luma_distortion) + chroma.distortion) +
-             mb.cost_floor <
-         cost_of(mb, (headers + quadrant) / 2, chroma.distortion);
+  const uint32_t luma = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.pred);
+  const uint32_t skipped = cost_of(mb, 0, with_grain_penalty(mb, kMbSkip, luma) + chroma.distortion);
+  const uint32_t type = mb.is_b ? kMbDirect : kMbInterLarge;  // with levels
+  const uint32_t fewest_bits = (header_cost(mb, type) + mb.least_level_cost) / 2;
+  // Behind a candidate with levels, the skipped macroblock would have to be cheaper by the floor.
+  return skipped + mb.cost_floor < cost_of(mb, fewest_bits, chroma.distortion);
 }
 
 template <class Pixel>
@@ -178,13 +186,7 @@ bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, 
 template <class Pixel>
 bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma, int ratio) {
   const uint32_t luma = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.recon);
-  return mb_evaluate_measured(mb, type, chroma, luma, ratio);
-}
-
-template <class Pixel>
-bool mb_evaluate_measured(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma,
-                          uint32_t luma_distortion, int ratio) {
-  const uint32_t distortion = with_grain_penalty(mb, type, luma_distortion) + chroma.distortion;
+  const uint32_t distortion = with_grain_penalty(mb, type, luma) + chroma.distortion;
   const uint32_t known_cost = cost_of(mb, chroma.bits, distortion);
   if (mb.best_cost <= known_cost + mb.cost_floor) return false;
 
@@ -194,12 +196,12 @@ bool mb_evaluate_measured(SliceMbContext<Pixel>& mb, uint32_t type, const Chroma
   return mb_keep_if_better(mb, type, bits, distortion, ratio);
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                                                        \
-  template ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>&, bool);                                 \
-  template bool mb_evaluate_candidate(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, int);          \
-  template bool mb_keep_if_better(SliceMbContext<Pixel>&, uint32_t, uint32_t, uint32_t, int);             \
-  template bool mb_skip_beats_levels(const SliceMbContext<Pixel>&, const ChromaCost&, uint32_t);          \
-  template bool mb_evaluate_measured(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, uint32_t, int); \
+#define H264OUT_INSTANTIATE(Pixel)                                                               \
+  template ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>&, bool);                        \
+  template bool mb_evaluate_candidate(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, int); \
+  template bool mb_keep_if_better(SliceMbContext<Pixel>&, uint32_t, uint32_t, uint32_t, int);    \
+  template uint32_t least_level_cost(const SliceMbContext<Pixel>&);                              \
+  template bool mb_skip_beats_levels(const SliceMbContext<Pixel>&, const ChromaCost&);           \
   template void take_prediction(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

@@ -29,16 +29,15 @@ template <class Pixel>
 bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, uint32_t distortion,
                        int ratio = 32);
 
-// The same with the squared error of luma, where that is known.
+// What the rate model counts at least for luma that has any levels, in half bits: a single one, of magnitude
+// 1 and in the first place of its block.
 template <class Pixel>
-bool mb_evaluate_measured(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma,
-                          uint32_t luma_distortion, int ratio = 32);
+uint32_t least_level_cost(const SliceMbContext<Pixel>& mb);
 
-// Whether a skipped macroblock with this squared error of luma costs less than any levels would, even if
-// these left no error in luma.
+// Whether the luma candidate in mb.luma.trial() costs less as a skipped macroblock than with any levels, even
+// if these left no errors.
 template <class Pixel>
-bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma,
-                          uint32_t luma_distortion);
+bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma);
 
 // Turns the luma candidate in mb.luma.trial() into one without residual.
 template <class Pixel>

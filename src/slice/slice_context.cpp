@@ -138,8 +138,8 @@ SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int in
 
 SliceCtx::~SliceCtx() = default;
 
-// Rows that are done in order while later ones are still analysed. One thread at a time does so, whichever has
-// just analysed a row, and only as long as there are rows to analyse.
+// Rows that are done in order while later ones are still analysed. One thread at a time does so, whichever
+// has just analysed a row, and only as long as there are rows to analyse.
 class SliceCtx::RowsBehind {
  public:
   // A row is done when it and the next `lag` rows are analysed.

@@ -43,21 +43,19 @@ constexpr auto kAreaBlocks = [] {
   return blocks;
 }();
 
-// The blocks of the eight positions around a centre: first half a sample around the whole one, then a quarter
-// around each half-sample position.
+// The blocks of the eight positions around a centre.
 struct Ring {
   AreaBlocks blocks[8];
 };
-constexpr auto kRings = [] {
-  std::array<Ring, 10> rings{};
-  for (int i = 0; i < 8; ++i) {
-    rings[0].blocks[i] = area_blocks(2 * kAround[i].x, 2 * kAround[i].y);
-    for (int centre = 0; centre < 9; ++centre)
-      rings[1 + centre].blocks[i] =
-          area_blocks(2 * (centre % 3 - 1) + kAround[i].x, 2 * (centre / 3 - 1) + kAround[i].y);
-  }
-  return rings;
-}();
+constexpr Ring ring(int x, int y, int step) {
+  Ring ring{};
+  for (int i = 0; i < 8; ++i) ring.blocks[i] = area_blocks(x + step * kAround[i].x, y + step * kAround[i].y);
+  return ring;
+}
+constexpr Ring kHalfSampleRing = ring(0, 0, 2);
+constexpr Ring kQuarterSampleRings[3][3] = {{ring(-2, -2, 1), ring(0, -2, 1), ring(2, -2, 1)},
+                                            {ring(-2, 0, 1), ring(0, 0, 1), ring(2, 0, 1)},
+                                            {ring(-2, 2, 1), ring(0, 2, 1), ring(2, 2, 1)}};
 
 // The half-sample area of a partition around a whole-sample vector. That of the whole macroblock serves its
 // partitions too, where they have moved with it.
@@ -161,7 +159,8 @@ class Refinement {
   // Tries the eight positions around an offset, `step` quarter samples away.
   void try_around(int x, int y, int step) {
     const bool weighted = weights_.changes_luma();
-    const AreaBlocks(&around)[8] = kRings[step == 2 ? 0 : 5 + x / 2 + 3 * (y / 2)].blocks;
+    const Ring& ring = step == 2 ? kHalfSampleRing : kQuarterSampleRings[y / 2 + 1][x / 2 + 1];
+    const AreaBlocks(&around)[8] = ring.blocks;
     uint32_t sads[8], vector_costs[8];
     measure_vectors(x, y, step, vector_costs);
     if (!weighted) measure_around(around, step, sads);
@@ -197,7 +196,8 @@ class Refinement {
     }
   }
 
-  // Does the same where only SADs count, without a branch.
+  // Takes the cheapest of these positions if only SADs count. It could not be predicted, so it is found
+  // without a branch.
   void take_cheapest(int x, int y, int step, uint32_t (&sads)[8], const uint32_t (&vector_costs)[8]) {
     if (step == 1 && grain_ != 0)
       for (uint32_t& sad : sads) sad += sad * grain_ / 64;
