@@ -11,7 +11,7 @@ void BitWriter::reserve(size_t bytes) {
 }
 
 uint8_t* BitWriter::append(size_t bytes) {
-  assert(free_ % 8 == 0);
+  assert(used_ == 0);
   bits_flush(*this);
   if (size_ + bytes > buffer_.size()) reserve(bytes);
   size_ += bytes;
@@ -19,12 +19,9 @@ uint8_t* BitWriter::append(size_t bytes) {
 }
 
 void bits_flush(BitWriter& writer) {
-  const int used = BitWriter::kWordBits - writer.free_;
-  if (used == 0) return;
-  writer.store(writer.pending_ << writer.free_);
-  writer.size_ += (used + 7) / 8;
+  writer.size_ += writer.used_ != 0;  // this byte is stored already
   writer.pending_ = 0;
-  writer.free_ = BitWriter::kWordBits;
+  writer.used_ = 0;
 }
 
 void bits_put_bytes(BitWriter& writer, std::span<const uint8_t> bytes) {

@@ -15,10 +15,12 @@ namespace h264out {
 // A buffer that grows as needed. It belongs to one thread at a time.
 class BitWriter {
  public:
+  static constexpr int kBitsAtOnce = 56;  // what put() takes
+
   explicit BitWriter(std::pmr::memory_resource* memory, size_t capacity = 1024)
       : buffer_(capacity < kWord ? kWord : capacity, memory) {}
 
-  size_t bits_written() const { return 8 * size_ + kWordBits - free_; }
+  size_t bits_written() const { return 8 * size_ + used_; }
   size_t bytes_written() const { return bits_written() / 8; }
 
   // Returns what was written up to the last bits_trailing(), bits_flush() or bits_put_bytes(). The bytes may
@@ -28,22 +30,29 @@ class BitWriter {
   // Appends the n low bits of value, 0 <= n <= 63.
   friend void bits_put(BitWriter& writer, uint64_t value, int n) {
     value &= (uint64_t{1} << n) - 1;
-    if (n < writer.free_) {
-      writer.pending_ = writer.pending_ << n | value;
-      writer.free_ -= n;
-      return;
+    if (n > kBitsAtOnce) [[unlikely]] {
+      writer.put(value >> 32, n - 32);
+      value &= 0xffffffff;
+      n = 32;
     }
-    const int rest = n - writer.free_;
-    writer.store(writer.pending_ << writer.free_ | value >> rest);
-    writer.size_ += kWord;
-    writer.pending_ = value;  // the bits already stored leave at the top
-    writer.free_ = kWordBits - rest;
+    writer.put(value, n);
+  }
+
+  // Appends a value that has no more than n bits, n <= kBitsAtOnce. No branch depends on whether it ends a
+  // word: that could not be predicted.
+  void put(uint64_t value, int n) {
+    const uint64_t end = used_ + static_cast<unsigned>(n);
+    const uint64_t word = pending_ | value << (-end & (kWordBits - 1));
+    store(word);
+    size_ += end / 8;
+    used_ = end % 8;
+    pending_ = word << end / 8 * 8;
   }
 
   friend void bits_reset(BitWriter& writer) {
     writer.size_ = 0;
     writer.pending_ = 0;
-    writer.free_ = kWordBits;
+    writer.used_ = 0;
   }
 
   // Fills the last byte with zeros.
@@ -57,6 +66,7 @@ class BitWriter {
   static constexpr int kWord = sizeof(uint64_t);
   static constexpr int kWordBits = 64;
 
+  // Stores the pending bits and what follows them. The next word is stored over what is not full.
   void store(uint64_t word) {
     if (size_ + kWord > buffer_.size()) reserve(kWord);
     const uint64_t big_endian = __builtin_bswap64(word);
@@ -66,9 +76,9 @@ class BitWriter {
   uint8_t* append(size_t bytes);
 
   UnsetVector<uint8_t> buffer_;
-  size_t size_ = 0;       // bytes stored
-  uint64_t pending_ = 0;  // bits not yet stored, right-aligned
-  int free_ = kWordBits;  // room left in pending_, 1 to 64
+  size_t size_ = 0;       // whole bytes
+  uint64_t pending_ = 0;  // the bits behind them, left-aligned
+  uint64_t used_ = 0;     // how many these are, 0 to 7
 };
 
 // Counts bits instead of writing them. It takes the place of a BitWriter where only their number matters.
@@ -95,9 +105,12 @@ struct BitString {
   void append(const BitString& more) { append(more.bits, more.length); }
 };
 
-template <class Sink>
-void bits_put(Sink& sink, const BitString& string) {
-  bits_put(sink, string.bits, string.length);
+// These put up to BitWriter::kBitsAtOnce bits.
+inline void bits_put(BitWriter& writer, const BitString& string) {
+  writer.put(string.bits, string.length);
+}
+inline void bits_put(BitCounter& counter, const BitString& string) {
+  bits_put(counter, string.bits, string.length);
 }
 
 // These put the Exp-Golomb codes ue(v), se(v) and te(v) of clause 9.1. A `Sink` is a BitWriter or a

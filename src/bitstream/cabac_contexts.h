@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdlib>
 
 #include "bitstream/macroblock_layer.h"
@@ -197,42 +196,23 @@ inline int coded_dc_flag(const MbContext& c, BlockKind kind, int plane) {
   return coded_block_flag(kind, coded_bits(c, c.left_block(0).mb, plane), coded_bits(c, c.b, plane));
 }
 
-// The contexts of the significance map, which says where the levels of a block are: the first ctxIdx of
-// significant_coeff_flag and of last_significant_coeff_flag, and what each scan position adds.
-struct MapContexts {
-  int significant, last;
-  const uint8_t *significant_inc, *last_inc;
-  // Twice what a position adds to the first ctxIdx, in the lower half, and to the second, in the upper half.
-  const uint32_t* doubled_incs;
+// Contexts of the significance map, which says where the levels of a block are: the ctxIdx of
+// significant_coeff_flag and of last_significant_coeff_flag, or what a scan position adds to them.
+struct MapContext {
+  uint16_t significant, last;
 };
 
-template <size_t N>
-constexpr std::array<uint32_t, N> doubled_incs(const uint8_t (&significant)[N], const uint8_t (&last)[N]) {
-  std::array<uint32_t, N> doubled = {};
-  for (size_t i = 0; i < N; ++i) doubled[i] = 2u * significant[i] | 2u * last[i] << 16;
-  return doubled;
-}
+struct MapContexts {
+  MapContext first;
+  const MapContext* incs;  // by scan position
 
-inline const std::array<uint32_t, 63> kDoubledIncs8x8[2] = {
-    doubled_incs(h264::kSignificantInc8x8[0], h264::kLastInc8x8),
-    doubled_incs(h264::kSignificantInc8x8[1], h264::kLastInc8x8)};
-
-inline MapContexts map_contexts(bool field, BlockKind kind, int size) {
-  static constexpr uint8_t kPosition[15] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14};
-  static constexpr uint8_t kChromaDc422[7] = {0, 0, 1, 1, 2, 2, 2};
-  static constexpr uint8_t kChromaDc444[15] = {0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 2};
-  const int significant = h264::kSignificantContexts[field][kind], last = h264::kLastContexts[field][kind];
-  if (kind == kLuma8x8) {
-    return {significant, last, h264::kSignificantInc8x8[field], h264::kLastInc8x8,
-            kDoubledIncs8x8[field].data()};
+  MapContext at(int position) const {
+    return {static_cast<uint16_t>(first.significant + incs[position].significant),
+            static_cast<uint16_t>(first.last + incs[position].last)};
   }
-  static constexpr auto kDoubled = doubled_incs(kPosition, kPosition);
-  static constexpr auto kDoubled422 = doubled_incs(kChromaDc422, kChromaDc422);
-  static constexpr auto kDoubled444 = doubled_incs(kChromaDc444, kChromaDc444);
-  if (kind != kChromaDcBlock || size == 4) return {significant, last, kPosition, kPosition, kDoubled.data()};
-  if (size == 8) return {significant, last, kChromaDc422, kChromaDc422, kDoubled422.data()};
-  return {significant, last, kChromaDc444, kChromaDc444, kDoubled444.data()};
-}
+};
+
+MapContexts map_contexts(bool field, BlockKind kind, int size);
 
 // The contexts of coeff_abs_level_minus1 follow from the levels of the block that were sent before. States 0
 // to 3 stand for as many levels of 1 and no other, states 4 to 7 for one to four larger levels. The first

@@ -71,9 +71,9 @@ class CabacEncoder {
   }
 
   // Codes several bins, each with its context as 2 x ctxIdx + bin.
-  [[gnu::always_inline]] void decisions(const uint16_t* bins, int count) {
-    for (const uint16_t* const end = bins + count; bins != end; ++bins) code(*bins >> 1, *bins & 1);
-    bins_ += count;
+  [[gnu::always_inline]] void decisions(const uint16_t* bins, const uint16_t* end) {
+    bins_ += static_cast<uint64_t>(end - bins);
+    for (; bins != end; ++bins) code(*bins >> 1, (*bins & 1) != 0);
   }
 
   // Codes all bins but the first of a unary level.
@@ -108,7 +108,7 @@ class CabacEncoder {
   size_t bits_written() const { return output_->bits_written() + queued_; }
 
  private:
-  [[gnu::always_inline]] void code(int ctx_idx, uint32_t bin) {
+  [[gnu::always_inline]] void code(int ctx_idx, bool bin) {
     const uint32_t state = contexts_[ctx_idx];
     const uint32_t lps = kCabac.lps_ranges[state] >> (range_ >> 3 & 24) & 0xff;
     const uint32_t mps = range_ - lps;

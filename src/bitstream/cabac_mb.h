@@ -239,51 +239,46 @@ class CabacMb {
   // branch depends on it.
   const int16_t* coded_block(bool field, BlockKind kind, int size, int count, const int16_t* levels) {
     Engine engine = engine_;
-    uint8_t positions[64];
-    significance_map(engine, cabac::map_contexts(field, kind, size), size, count, levels, positions);
-    level_values(engine, kind, count, levels, positions);
+    uint64_t positions = static_cast<uint16_t>(*levels);
+    if (kind == kLuma8x8) std::memcpy(&positions, levels, sizeof(positions));
+    const int16_t* const last = levels + (size + 15) / 16 + count - 1;
+    significance_map(engine, cabac::map_contexts(field, kind, size), size, positions);
+    level_values(engine, kind, count, last);
     engine_ = engine;
-    return levels + positions[count - 1] + 1;
+    return last + 1;
   }
 
   // Codes for each scan position whether there is a level, and if so, whether it is the last one; both are
-  // known without a bin at the block's last position. Leaves the positions of the levels in `positions`.
+  // known without a bin at the block's last position.
   [[gnu::always_inline]] static void significance_map(Engine& engine, const cabac::MapContexts& contexts,
-                                                      int size, int count, const int16_t* levels,
-                                                      uint8_t* positions) {
-    uint16_t bins[2 * 64];  // 2 x ctxIdx + bin
-    const uint32_t first =
-        2 * static_cast<uint32_t>(contexts.significant) | 2 * static_cast<uint32_t>(contexts.last) << 16;
-    int found = 0, at = 0;
-    do {
-      const bool coded = levels[at] != 0;
-      if constexpr (Engine::kKeepsOrder) {
-        const uint32_t both =
-            first + contexts.doubled_incs[at] + coded + (uint32_t{found + 1 == count} << 16);
-        std::memcpy(bins + at + found, &both, sizeof(both));
-      } else {
-        engine.decision(contexts.significant + contexts.significant_inc[at], coded);
-      }
-      positions[found] = static_cast<uint8_t>(at++);
-      found += coded;
-    } while (found < count && at < size - 1);
-    positions[found] = static_cast<uint8_t>(at);
-
+                                                      int size, uint64_t positions) {
+    const int end = std::min(static_cast<int>(std::bit_width(positions)), size - 1);
     if constexpr (Engine::kKeepsOrder) {
-      engine.decisions(bins, at + found);
+      uint16_t bins[2 * 64];  // 2 x ctxIdx + bin
+      uint16_t* next = bins;
+      for (int at = 0; at < end; ++at, positions >>= 1) {
+        const cabac::MapContext context = contexts.at(at);
+        const bool coded = (positions & 1) != 0;
+        next[0] = static_cast<uint16_t>(2 * context.significant + coded);
+        next[1] = static_cast<uint16_t>(2 * context.last + (positions == 1));
+        next += 1 + coded;
+      }
+      engine.decisions(bins, next);
     } else {
-      for (int i = 0; i < found; ++i)
-        engine.decision(contexts.last + contexts.last_inc[positions[i]], i + 1 == count);
+      for (int at = 0; at < end; ++at)
+        engine.decision(contexts.at(at).significant, (positions >> at & 1) != 0);
+      for (int at; (at = std::countr_zero(positions)) < end; positions &= positions - 1)
+        engine.decision(contexts.at(at).last, std::has_single_bit(positions));
     }
   }
 
   // Codes the levels themselves, from the last to the first.
   [[gnu::always_inline]] static void level_values(Engine& engine, BlockKind kind, int count,
-                                                  const int16_t* levels, const uint8_t* positions) {
+                                                  const int16_t* last) {
     const int ctx = h264::kLevelContexts[kind];
     const uint8_t* rest_inc = cabac::kRestLevelInc[kind == kChromaDcBlock];
-    for (int i = count - 1, before = 0; i >= 0; --i) {
-      const int level = levels[positions[i]], rest = std::abs(level) - 1;
+    for (int i = 0, before = 0; i < count; ++i) {
+      const int level = last[-i], rest = std::abs(level) - 1;
       engine.decision(ctx + cabac::kFirstLevelInc[before], rest > 0);
       engine.rest_of_level(ctx + rest_inc[before], rest);
       if (rest >= kLevelPrefixLimit) [[unlikely]]

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <emmintrin.h>
-
 #include <bit>
 #include <cstdlib>
 #include <cstring>
@@ -12,13 +10,6 @@
 #include "h264/vlc_tables.h"
 
 namespace h264out {
-
-// Returns a set of bits, of which bit i says that levels[i] is not zero. Reads 16 levels.
-inline uint32_t nonzero_levels(const int16_t* levels) {
-  const auto* const halves = reinterpret_cast<const __m128i*>(levels);
-  const __m128i bytes = _mm_packs_epi16(_mm_loadu_si128(halves), _mm_loadu_si128(halves + 1));
-  return 0xffff ^ static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, __m128i{})));
-}
 
 // Turns the syntax elements of a macroblock into the codes of clauses 9.1 and 9.2. A Sink is a BitWriter or a
 // BitCounter.
@@ -122,10 +113,6 @@ class CavlcMb {
   }
 
  private:
-  // A BitString that has so many bits is put into the sink. With fewer, it has room for one more small level,
-  // which takes up to 19 bits, or for total_zeros and all runs, which take up to 30 bits together.
-  static constexpr int kEnoughBits = 32;
-
   void put_mvd(MotionVector difference) {
     bits_put_se(sink_, difference.x);
     bits_put_se(sink_, difference.y);
@@ -138,68 +125,60 @@ class CavlcMb {
     return levels;
   }
 
-  // Codes a block that has levels, and returns their end. There are as few branches as can be, since none of
-  // them could be predicted.
+  // Codes a block that has levels, and returns their end.
   const int16_t* put_coded_block(int token_class, int size, int count, const int16_t* levels) {
-    // The levels that are not zero. Two zeros in front of them take the place of missing trailing ones.
-    int16_t found[2 + 16];
-    found[0] = found[1] = 0;
-    uint32_t rest = nonzero_levels(levels);
-    uint32_t positions = rest;
-    for (int i = 0; i < count; ++i) {
-      found[2 + i] = levels[__builtin_ctz(rest)];
-      rest &= rest - 1;
-    }
-    positions ^= rest;  // the rest belongs to the blocks that follow
-    const int length = std::bit_width(positions);
-
-    const int16_t* last = &found[1 + count];
-    const auto is_one = [&](int i) { return int{std::abs(last[-i]) == 1}; };
-    const int ones = is_one(0) + (is_one(0) & is_one(1)) * (1 + is_one(2));
-    const uint32_t signs = (last[0] < 0) << 2 | (last[-1] < 0) << 1 | (last[-2] < 0);
+    const uint32_t positions = static_cast<uint16_t>(*levels);
+    const int16_t* const last = levels + count;
+    // Up to three trailing ones. Whether there are any cannot be predicted, so no branch depends on them.
+    const int third = last[count > 2 ? -2 : 0];
+    const bool one = std::abs(last[0]) == 1, two = one & (count > 1) & (std::abs(last[-1]) == 1);
+    const int ones = one + two + (two & (count > 2) & (std::abs(third) == 1));
+    const uint32_t signs = (last[0] < 0) << 2 | (last[-1] < 0) << 1 | (third < 0);
     const h264::VlcCode token = h264::kCoeffToken[token_class][ones][count];
-    BitString codes;
-    codes.append(token.bits << ones | signs >> (3 - ones), token.length + ones);
-    append_levels(codes, last, ones, count);
-    if (count < size) append_total_zeros_and_runs(codes, size, count, length - count, positions);
+    BitString codes = {uint64_t{token.bits} << ones | signs >> (3 - ones), token.length + ones};
+    append_levels(codes, last - ones, count - ones, first_level_state(ones, count));
+    if (count < size) append(codes, total_zeros_and_runs(size, count, positions));
     bits_put(sink_, codes);
-    return levels + length;
+    return last + 1;
   }
 
-  // Appends all levels but the trailing ones, from the last to the first (clause 9.2.2). `last` points to the
-  // last level of the block.
-  void append_levels(BitString& codes, const int16_t* last, int ones, int count) {
-    // Where the codes of the state begin in kSmallLevelCodes.
-    uint32_t row = kSmallLevelRow * first_level_state(ones, count);
-    const int16_t* const first = last - count;
-    for (last -= ones; last != first; --last) {
+  // Appends the levels up to `last`, but for the trailing ones, from the last to the first (clause 9.2.2).
+  void append_levels(BitString& codes, const int16_t* last, int count, LevelState state) {
+    for (const int16_t* const end = last - count; last != end; --last) {
       const int level = *last;
-      if (static_cast<uint32_t>(level + kMaxSmallLevel) <= 2 * kMaxSmallLevel) [[likely]] {
-        const auto code = std::bit_cast<uint32_t>(
-            kSmallLevelCodes[static_cast<size_t>(level + kSmallLevelRow / 2 + int(row))]);
-        codes.append(code & 0xff, code >> 8 & 0xff);
-        row = code >> 16;
+      if (std::abs(level) <= kMaxSmallLevel) [[likely]] {
+        const SmallLevelCode code = kSmallLevelCodes[state][level + kMaxSmallLevel];
+        append(codes, {code.bits, code.length});
+        state = code.next;
       } else {
-        bits_put(sink_, codes);
-        const LevelCode code = make_level_code(level, static_cast<LevelState>(row / kSmallLevelRow));
-        codes = {code.bits, code.length};
-        row = kSmallLevelRow * code.next;
-      }
-      if (codes.length >= kEnoughBits) {
-        bits_put(sink_, codes);
-        codes = {};
+        const LevelCode code = make_level_code(level, state);
+        append(codes, {code.bits, code.length});
+        state = code.next;
       }
     }
   }
 
-  // Appends how many zeros there are up to the last level, and where they are (clause 9.2.3).
-  void append_total_zeros_and_runs(BitString& codes, int size, int count, int total_zeros,
-                                   uint32_t positions) {
+  // Returns the codes of how many zeros there are up to the last level, and where they are (clause 9.2.3).
+  // They take up to 30 bits.
+  static BitString total_zeros_and_runs(int size, int count, uint32_t positions) {
+    const int total_zeros = std::bit_width(positions) - count;
     const h264::VlcCode zeros = size > 8    ? h264::kTotalZeros4x4[count - 1][total_zeros]
                                 : size == 4 ? h264::kTotalZerosDc420[count - 1][total_zeros]
                                             : h264::kTotalZerosDc422[count - 1][total_zeros];
-    codes.append(zeros.bits, zeros.length);
+    BitString codes = {zeros.bits, zeros.length};
     append_runs(codes, positions, total_zeros);
+    return codes;
+  }
+
+  // Appends codes to a string, which is put into the sink before if they don't fit.
+  void append(BitString& codes, const BitString& more) {
+    if (codes.length + more.length > BitWriter::kBitsAtOnce) [[unlikely]]
+      codes = put_early(codes);
+    codes.append(more);
+  }
+  [[gnu::noinline, gnu::cold]] BitString put_early(BitString codes) {
+    bits_put(sink_, codes);
+    return {};
   }
 
   Sink& sink_;

@@ -48,23 +48,22 @@ constexpr LevelCode make_level_code(int level, LevelState state) {
   return result((1 << suffix_bits) + rest, suffix_bits + 3 + 1 + suffix_bits);
 }
 
-// The codes of small levels, which are nearly all that there are. The codes of a state begin at
-// kSmallLevelRow * state, and that of a level lies so many places behind their middle.
-inline constexpr int kMaxSmallLevel = 15, kSmallLevelRow = 32;
+// The codes of small levels, which are nearly all that there are, by state and level + kMaxSmallLevel.
+inline constexpr int kMaxSmallLevel = 63;
 
 struct SmallLevelCode {
-  uint8_t bits, length;
-  uint16_t next;  // where the codes of the next state begin
+  uint16_t bits;
+  uint8_t length;
+  LevelState next;
 };
 inline constexpr auto kSmallLevelCodes = [] {
-  std::array<SmallLevelCode, kLevelStates* kSmallLevelRow> codes = {};
+  std::array<std::array<SmallLevelCode, 2 * kMaxSmallLevel + 2>, kLevelStates> codes = {};
   for (int state = 0; state < kLevelStates; ++state)
     for (int level = -kMaxSmallLevel; level <= kMaxSmallLevel; ++level) {
       const int least = state > kLongestSuffix ? 2 : 1;
       if (-least < level && level < least) continue;  // is not sent
       const LevelCode code = make_level_code(level, static_cast<LevelState>(state));
-      codes[kSmallLevelRow * state + kSmallLevelRow / 2 + level] = {
-          static_cast<uint8_t>(code.bits), code.length, static_cast<uint16_t>(kSmallLevelRow * code.next)};
+      codes[state][level + kMaxSmallLevel] = {static_cast<uint16_t>(code.bits), code.length, code.next};
     }
   return codes;
 }();

@@ -124,17 +124,18 @@ struct MbSearchHint {
 
 // The coefficient stream of a slice: 16-bit levels in coding order, from the analysis of a macroblock to its
 // entropy coding. A skipped macroblock writes nothing; I_PCM its 256 luma samples, then Cb, then Cr. Every
-// other macroblock writes its blocks with levels (coded_bits), each in scan order from its first level to the
-// last that is not zero:
+// other macroblock writes its blocks with levels (coded_bits). A block begins with a set of bits for every 16
+// scan positions, which says where its levels are not zero, the first in bit 0. These levels follow in scan
+// order. The blocks are:
 // - luma: in I_16x16 the DC block (16 levels), then AC blocks (15, from scan position 1); in others 4x4
 //   blocks (16), or 8x8 blocks (64), which CAVLC takes as four interleaved 4x4 parts (16 each);
 // - chroma: Cb DC, Cr DC, the AC blocks of Cb, those of Cr (15 each). The DC block of 4:2:2 stands in the
 //   order in which it is sent.
 // Blocks follow one another as the syntax has them (6.4.3). Readers know a block's end from its number of
-// levels. A macroblock takes at most 512 levels, or 768 in 4:4:4. Writers and readers move 16 levels at once,
-// so there must be room for that many more behind them.
-inline constexpr int kLevelsAtOnce = 16;
-inline constexpr int kMbCoeffs = 512 + kLevelsAtOnce;
-inline constexpr int kMbCoeffs444 = 768 + kLevelsAtOnce;
+// levels. A macroblock takes at most 512 levels, or 768 in 4:4:4, and 51 sets. Levels are written up to 16 at
+// once, so there must be room for that many more behind them.
+inline constexpr int kRoomBehindLevels = 51 + 16;
+inline constexpr int kMbCoeffs = 512 + kRoomBehindLevels;
+inline constexpr int kMbCoeffs444 = 768 + kRoomBehindLevels;
 
 }  // namespace h264out

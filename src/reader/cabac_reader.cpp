@@ -135,9 +135,9 @@ int CabacReader::coded_block(const MbContext& c, BlockKind kind, int size, const
       positions[count++] = scan[at];
       break;
     }
-    if (!decoder.decision(map.significant + map.significant_inc[at])) continue;
+    if (!decoder.decision(map.at(at).significant)) continue;
     positions[count++] = scan[at];
-    if (decoder.decision(map.last + map.last_inc[at])) break;
+    if (decoder.decision(map.at(at).last)) break;
   }
 
   const int ctx = h264::kLevelContexts[kind];

@@ -23,13 +23,19 @@ uint32_t nonzero_levels(const int16_t* levels) {
   return 0xffff & ~static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, __m128i{})));
 }
 
-// Appends levels up to the last that is not 0, and returns how many are not.
-uint8_t append(const int16_t* levels, int count, int16_t*& out) {
-  uint64_t coded = 0;
-  for (int at = 0; at < count; at += 16) coded |= uint64_t{nonzero_levels(levels + at)} << at;
-  std::memcpy(out, levels, static_cast<size_t>(count) * sizeof(*levels));
-  out += std::bit_width(coded);
-  return static_cast<uint8_t>(std::popcount(coded));
+// Appends a block to the coefficient stream, and returns how many levels it has.
+uint8_t append(const int16_t* levels, int size, int16_t*& out) {
+  const int sets = (size + 15) / 16;
+  int16_t* const begin = out + sets;
+  int16_t* end = begin;
+  std::fill_n(out, sets, int16_t{0});
+  for (int i = 0; i < size; ++i) {
+    if (levels[i] == 0) continue;
+    out[i / 16] |= static_cast<int16_t>(1 << i % 16);
+    *end++ = levels[i];
+  }
+  if (end != begin) out = end;
+  return static_cast<uint8_t>(end - begin);
 }
 
 class Packer {

@@ -251,6 +251,11 @@ struct ResidualKernels {
   uint32_t (*dc_bits)(const BlkCodeJob<Pixel>& job);
   uint32_t (*chroma_bits)(const ChromaCodeJob<Pixel>& job, int blocks);
 
+  // Appends a block to the coefficient stream (see mb_info.h), and returns how many levels it has. The block
+  // is made of groups of 16 levels, of which level 0 is left out if `first` is 1. Nothing is appended if
+  // there are no levels.
+  uint8_t (*pack)(int16_t*& stream, const int16_t* levels, int groups, int first);
+
   // For each BlockArea, these make the coefficients of src - pred, and the samples that levels make of a
   // prediction. `dc` points to the scaled DC coefficients of four 4x4 blocks that are coded apart, where the
   // levels have zeros; otherwise it is null.

@@ -1,5 +1,6 @@
 #include "residual/intra_blocks.inl"
 #include "residual/measure.inl"
+#include "residual/packing.inl"
 #include "residual/recode.inl"
 
 namespace h264out::H264OUT_LEVEL {
@@ -23,6 +24,7 @@ extern constexpr ResidualKernels<Pixel> kResidualKernels = {
     .luma_bits = luma_bits<Pixel>,
     .dc_bits = dc_bits<Pixel>,
     .chroma_bits = chroma_bits<Pixel>,
+    .pack = pack,
     .transform = {transform_area<4, kLumaQuadrant, Pixel>, transform_area<4, kChromaQuadrant, Pixel>,
                   transform_area<8, kLumaHalf, Pixel>, transform_area<4, kBlock4x4, Pixel>,
                   transform_area<8, kBlock8x8, Pixel>},

@@ -14,62 +14,48 @@ constexpr uint32_t nz_bit(int block) {
   return 1u << (15 - block);
 }
 
-// Appends groups of 16 levels, from level kFirst of the first up to the last that is not zero, and returns
-// how many are not.
-template <int kGroups, int kFirst = 0>
-uint8_t pack(const int16_t* levels, int16_t*& out) {
-  uint64_t zeros = 0;
-  __m128i sums = {};
-  for (int group = 0; group < kGroups; ++group) {
-    const auto* const halves = reinterpret_cast<const __m128i*>(levels + 16 * group);
-    __m128i bytes = _mm_packs_epi16(_mm_loadu_si128(halves), _mm_loadu_si128(halves + 1));
-    if constexpr (kFirst != 0) bytes = _mm_srli_si128(bytes, kFirst);
-    zeros |= static_cast<uint64_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, __m128i{}))) << 16 * group;
-    sums = _mm_add_epi8(sums, _mm_min_epu8(bytes, _mm_set1_epi8(1)));
-  }
-  std::memcpy(out, levels + kFirst, (16 * kGroups - kFirst) * sizeof(*levels));
-  out += std::bit_width(~zeros & ~uint64_t{0} >> (64 - 16 * kGroups));
-  sums = _mm_sad_epu8(sums, __m128i{});
-  return static_cast<uint8_t>(_mm_cvtsi128_si32(sums) + _mm_extract_epi16(sums, 4));
-}
-
 // Decoding order of the 4x4 blocks (6.4.3).
 constexpr int decoded_block(int i) {
   return block_index((i & 1) + (i >> 2 & 1) * 2, (i >> 1 & 1) + (i >> 3) * 2);
 }
 
 template <class Pixel>
-void pack_luma(const BlkCodeJob<Pixel>& job, uint32_t type, bool cabac, MbInfo& info, int16_t*& out) {
+void pack_luma(const SliceMbContext<Pixel>& mb, const BlkCodeJob<Pixel>& job, uint32_t type, MbInfo& info,
+               int16_t*& out) {
+  const auto pack = mb.residual->pack;
   if ((type & kMbI16x16) != 0 && job.dc_nonzero) {
     info.coded_bits[0] |= 1;
-    info.total_coeff_dc[0] = pack<1>(job.dc_levels, out);
+    info.total_coeff_dc[0] = pack(out, job.dc_levels, 1, 0);
   }
   for (uint32_t quadrants = job.cbp; quadrants != 0; quadrants &= quadrants - 1) {
     const int q = std::countr_zero(quadrants), first = decoded_block(4 * q);
     uint8_t* const counts = info.total_coeff[0];
     if ((type & kMbTransform8x8) != 0) {
       info.coded_bits[0] |= 0b110011u << (first + 1);  // all four of its 4x4 blocks
-      if (cabac) counts[first] = pack<4>(job.ac_levels + 64 * q, out);
-#pragma GCC unroll 4
-      for (int i = 0; i < 4 && !cabac; ++i)
-        counts[first + decoded_block(i)] = pack<1>(job.ac_levels + 64 * q + 16 * i, out);
+      const int16_t* const levels = job.ac_levels + 64 * q;
+      if (mb.quant4x4.cabac) {
+        counts[first] = pack(out, levels, 4, 0);
+      } else {
+        for (int i = 0; i < 4; ++i) counts[first + decoded_block(i)] = pack(out, levels + 16 * i, 1, 0);
+      }
       continue;
     }
 #pragma GCC unroll 4
     for (int i = 0; i < 4; ++i) {
       const int block = first + decoded_block(i);
       if ((job.nz_mask & nz_bit(block)) == 0) continue;
-      const int16_t* const levels = job.ac_levels + 16 * block;
       info.coded_bits[0] |= 2u << block;
-      counts[block] = (type & kMbI16x16) != 0 ? pack<1, 1>(levels, out) : pack<1>(levels, out);
+      counts[block] = pack(out, job.ac_levels + 16 * block, 1, (type & kMbI16x16) != 0);
     }
   }
 }
 
 template <class Pixel>
-void pack_chroma(const ChromaCodeJob<Pixel>& job, int format, MbInfo& info, int16_t*& out) {
+void pack_chroma(const SliceMbContext<Pixel>& mb, const ChromaCodeJob<Pixel>& job, MbInfo& info,
+                 int16_t*& out) {
   static constexpr uint8_t kSentOrder422[8] = {0, 1, 4, 2, 3, 5, 6, 7};
-  const int blocks = 2 << format;
+  const auto pack = mb.residual->pack;
+  const int format = mb.chroma_format, blocks = 2 << format;
   for (int c = 0; c < 2 && job.chroma_cbp >= 16; ++c) {
     const auto& plane = job.plane[c];
     if (!plane.dc_nonzero) continue;
@@ -77,7 +63,7 @@ void pack_chroma(const ChromaCodeJob<Pixel>& job, int format, MbInfo& info, int1
     if (format == kChroma420) std::copy_n(plane.dc_levels, 4, sent);
     for (int i = 0; i < 8 && format == kChroma422; ++i) sent[i] = plane.dc_levels[kSentOrder422[i]];
     info.coded_bits[c + 1] |= 1;
-    info.total_coeff_dc[c + 1] = pack<1>(format == kChroma444 ? plane.dc_levels : sent, out);
+    info.total_coeff_dc[c + 1] = pack(out, format == kChroma444 ? plane.dc_levels : sent, 1, 0);
   }
   for (int c = 0; c < 2 && job.chroma_cbp >= 32; ++c)
     for (int i = 0; i < blocks; ++i) {
@@ -85,7 +71,7 @@ void pack_chroma(const ChromaCodeJob<Pixel>& job, int format, MbInfo& info, int1
       const int block = format == kChroma444 ? source : block_index(i & 1, i >> 1);
       if ((job.plane[c].ac_mask >> (blocks - 1 - source) & 1) == 0) continue;
       info.coded_bits[c + 1] |= 2u << block;
-      info.total_coeff[c + 1][block] = pack<1, 1>(job.plane[c].ac_levels + 16 * source, out);
+      info.total_coeff[c + 1][block] = pack(out, job.plane[c].ac_levels + 16 * source, 1, 1);
     }
 }
 
@@ -174,10 +160,8 @@ int16_t* write_syntax(const SliceMbContext<Pixel>& mb, const CodedCandidate<Pixe
 
   if (skipped) return levels;
   if (pcm) return pack_samples(mb, info, levels);
-  pack_luma(c.luma.job, c.type, mb.quant4x4.cabac, info, levels);
-  if (mb.chroma_format != kChroma400) pack_chroma(c.chroma.job, mb.chroma_format, info, levels);
-  // CAVLC looks at these with the last levels. They change nothing, but memory checkers want them set.
-  std::memset(levels, 0, kLevelsAtOnce * sizeof(*levels));
+  pack_luma(mb, c.luma.job, c.type, info, levels);
+  if (mb.chroma_format != kChroma400) pack_chroma(mb, c.chroma.job, info, levels);
   return levels;
 }
 

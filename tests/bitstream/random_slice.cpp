@@ -232,15 +232,16 @@ void RandomSlice::limit(std::vector<int16_t>& block) const {
 }
 
 uint8_t RandomSlice::add_levels(int address, const std::vector<int16_t>& block) {
-  int count = 0;
-  size_t end = 0;
+  std::vector<int16_t> sets((block.size() + 15) / 16), levels;
   for (size_t i = 0; i < block.size(); ++i) {
     if (block[i] == 0) continue;
-    ++count;
-    end = i + 1;
+    sets[i / 16] |= static_cast<int16_t>(1 << i % 16);
+    levels.push_back(block[i]);
   }
-  levels_[address].insert(levels_[address].end(), block.begin(), block.begin() + end);
-  return count;
+  if (levels.empty()) return 0;
+  levels_[address].insert(levels_[address].end(), sets.begin(), sets.end());
+  levels_[address].insert(levels_[address].end(), levels.begin(), levels.end());
+  return levels.size();
 }
 
 void RandomSlice::add_luma(int address, int quadrant) {

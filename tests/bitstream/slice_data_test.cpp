@@ -61,8 +61,12 @@ std::vector<int16_t> full_blocks(const RandomSlice& slice, int address) {
   auto next = stream.begin();
   const auto take = [&](int count, int size) {
     std::vector<int16_t> block(size);
-    for (int i = 0; count > 0; ++i, ++next)
-      if ((block[i] = *next) != 0) --count;
+    if (count > 0) {
+      const auto sets = next;
+      next += (size + 15) / 16;
+      for (int i = 0; i < size; ++i)
+        if ((sets[i / 16] >> i % 16 & 1) != 0) block[i] = *next++;
+    }
     result.insert(result.end(), block.begin(), block.end());
   };
   const bool whole = slice.syntax().cabac && (mb.flags & kMbTransform8x8) != 0;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <memory>
+#include <vector>
 
+#include "h264/mb_info.h"
 #include "residual_test.h"
 #include "runtime/cpu.h"
 
@@ -103,6 +105,30 @@ void check_all_levels() {
 TEST(LevelCosts, FollowTheCodesOfTheLevels) {
   check_all_levels<uint8_t>();
   check_all_levels<uint16_t>();
+}
+
+// The sets of places with levels, and these levels.
+TEST(LevelPacking, KeepsWhatIsNotZero) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 200; ++round) {
+    int16_t levels[256];
+    fill_levels(levels, random);
+    const int groups = round % 2 == 0 ? 1 : 4, first = round % 4 == 0;
+    std::vector<int16_t> expected(groups);
+    for (int i = first; i < 16 * groups; ++i) {
+      if (levels[i] == 0) continue;
+      expected[i / 16] |= static_cast<int16_t>(1 << (i - first) % 16);
+      expected.push_back(levels[i]);
+    }
+    const size_t count = expected.size() - groups;
+    if (count == 0) expected.clear();
+    for (int level = 0; level <= static_cast<int>(cpu_level(0)); ++level) {
+      int16_t stream[64 + kRoomBehindLevels], *end = stream;
+      ASSERT_EQ(residual_kernels<uint8_t>(static_cast<CpuLevel>(level)).pack(end, levels, groups, first),
+                count);
+      ASSERT_EQ(std::vector<int16_t>(stream, end), expected) << level;
+    }
+  }
 }
 
 }  // namespace
