@@ -8,6 +8,7 @@
 #include "reader/cavlc_reader.h"
 #include "reader/direct_motion.h"
 #include "reader/vector_prediction.h"
+#include "residual/kernels.h"
 
 namespace h264out {
 namespace {
@@ -28,6 +29,14 @@ constexpr InterType kInterTypesB[23] = {
     {kPart16x8, {1, 3}}, {kPart8x16, {1, 3}},  {kPart16x8, {2, 3}},  {kPart8x16, {2, 3}},
     {kPart16x8, {3, 1}}, {kPart8x16, {3, 1}},  {kPart16x8, {3, 2}},  {kPart8x16, {3, 2}},
     {kPart16x8, {3, 3}}, {kPart8x16, {3, 3}},  {kPart8x8, {}}};
+
+// The neighbours that the intra modes predict from, as sets of EdgePart, by IntraNxNMode, Intra16x16Mode and
+// IntraChromaMode (clauses 8.3.1 to 8.3.4).
+constexpr uint8_t kAllEdges = kEdgeTop | kEdgeCorner | kEdgeLeft;
+constexpr uint8_t kBlockEdges[] = {kEdgeTop,  kEdgeLeft, 0,        kEdgeTop, kAllEdges,
+                                   kAllEdges, kAllEdges, kEdgeTop, kEdgeLeft};
+constexpr uint8_t kWholeEdges[] = {kEdgeTop, kEdgeLeft, 0, kAllEdges};
+constexpr uint8_t kChromaEdges[] = {0, kEdgeLeft, kEdgeTop, kAllEdges};
 
 // Scan positions of a DC block, and of the four 4x4 parts that CAVLC makes of an 8x8 block.
 constexpr uint8_t kAsSent[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
@@ -204,8 +213,10 @@ class SliceDataReader {
     mb.mb_type = static_cast<uint8_t>(type + (syntax_.type == kSliceP));
     if (intra >= 0) {
       mb.flags |= intra == 0 ? kMbINxN : intra == 25 ? kMbIPcm : kMbI16x16;
-      if (intra > 0 && intra < 25)
+      if (intra > 0 && intra < 25) {
         mb.cbp = static_cast<uint8_t>((intra > 12 ? 15 : 0) + 16 * ((intra - 1) / 4 % 3));
+        expect_edges(kWholeEdges[(intra - 1) % 4], edges_of(c));
+      }
       return;
     }
     mb.part_shape = (syntax_.type == kSliceP ? kInterTypesP[type] : kInterTypesB[type]).shape;
@@ -213,6 +224,28 @@ class SliceDataReader {
                 : mb.part_shape == kPart8x8          ? kMbInter8x8
                                                      : kMbInterLarge;
   }
+
+  // Returns the neighbours of the macroblock that belong to its slice. Constrained intra prediction can hide
+  // some of them, which is left to those who know the samples.
+  uint32_t edges_of(const MbContext& c) const {
+    const bool corner_beside = syntax_.mbaff && h264::mbaff_pair(c.is(kMbField), c.is_bottom_of_pair(), -1,
+                                                                 -1, 16, 16) == h264::MbaffPair::a;
+    uint32_t edges = 0;
+    if (c.a != nullptr) edges |= kEdgeLeft;
+    if (c.b != nullptr) edges |= kEdgeTop;
+    if (c.is(corner_beside ? kMbHasA : kMbHasD)) edges |= kEdgeCorner;
+    return edges;
+  }
+
+  // The same for the 4x4 block in column x and row y, or an 8x8 block that begins there.
+  static uint32_t edges_of_block(uint32_t around, int x, int y) {
+    const uint32_t left = x > 0 ? uint32_t{kEdgeLeft} : around & kEdgeLeft;
+    const uint32_t top = y > 0 ? uint32_t{kEdgeTop} : around & kEdgeTop;
+    const uint32_t beside_corner = x > 0 ? top : y > 0 ? left : around & kEdgeCorner;
+    return left | top | (beside_corner != 0 ? kEdgeCorner : 0);
+  }
+
+  void expect_edges(uint32_t needed, uint32_t available) { damaged_ |= (needed & ~available) != 0; }
 
   void read_samples(MbInfo& mb, MbLevels& levels) {
     const int chroma = 32 << syntax_.chroma_format_idc;
@@ -236,7 +269,11 @@ class SliceDataReader {
     }
     if ((mb.flags & kMbIntra) != 0) {
       const int mode = in_.intra_chroma_pred_mode(c);
-      damaged_ |= mode > 3;
+      if (mode > 3) {
+        damaged_ = true;
+        return;
+      }
+      expect_edges(kChromaEdges[mode], edges_of(c));
       mb.chroma_pred_mode = static_cast<uint8_t>(mode);
     } else if ((mb.flags & kMbDirect) != 0) {
       direct_.derive(c, address, 15, parts);
@@ -251,6 +288,7 @@ class SliceDataReader {
     const auto usable = [&](const MbInfo* other) {
       return other && ((other->flags & kMbIntra) != 0 || !slice_.pic->constrained_intra_pred_flag);
     };
+    const uint32_t around = edges_of(c);
     for (int i = 0; i < 16; i += large ? 4 : 1) {
       const int block = kBlockOrder[i], x = block & 3, y = block >> 2;
       const MbContext::Block left = x > 0 ? MbContext::Block{&mb, y} : c.left_block(y);
@@ -261,6 +299,7 @@ class SliceDataReader {
                              above->intra_mode[block_index(x, (y + 3) & 3)]);
       const int rem = in_.rem_intra_pred_mode();
       const int mode = rem < 0 ? predicted : rem + (rem >= predicted);
+      expect_edges(kBlockEdges[mode], edges_of_block(around, x, y));
       for (int part = i; part < i + (large ? 4 : 1); ++part) {
         mb.intra_mode[kBlockOrder[part]] = static_cast<uint8_t>(mode);
         mb.intra_mode_pred[kBlockOrder[part]] = static_cast<uint8_t>(predicted);

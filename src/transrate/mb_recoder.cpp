@@ -36,6 +36,17 @@ bool any_level(const int16_t* levels, int count) {
   return _mm_movemask_epi8(_mm_cmpeq_epi8(all, __m128i{})) != 0xffff;
 }
 
+// Damaged streams may predict from neighbours that constrained intra prediction hides. Such samples count as
+// the middle of their range.
+template <class Pixel>
+void fill_hidden(IntraEdge<Pixel>& edge, uint32_t available, int max) {
+  Pixel* const corner = &edge.corner();
+  const auto middle = static_cast<Pixel>((max + 1) / 2);
+  if ((available & kEdgeLeft) == 0) std::fill(edge.run, corner, middle);
+  if ((available & kEdgeCorner) == 0) *corner = middle;
+  if ((available & kEdgeTop) == 0) std::fill(corner + 1, std::end(edge.run), middle);
+}
+
 uint32_t sum_of_sizes(const int16_t* levels, int count) {
   uint32_t sum = 0;
   for (int i = 0; i < count; ++i) sum += static_cast<uint32_t>(std::abs(levels[i]));
@@ -150,6 +161,7 @@ template <class Pixel>
 void MbRecoder<Pixel>::predict_whole_intra(PlaneSet set) {
   IntraEdge<Pixel> edge;
   load_edge(target_[set].first[0], target_[set].step[0], 16, 16, around_.parts, edge);
+  if (constrained_intra_) fill_hidden(edge, around_.parts, max_[0]);
   const int mode = (mb_->mb_type - first_whole_type_) % 4;  // Table 7-11
   residual_.predict_16x16(prediction_[set].plane[0], mode, edge, around_.parts, max_[0]);
 }
@@ -159,6 +171,7 @@ void MbRecoder<Pixel>::predict_chroma_intra(PlaneSet set) {
   for (int c = 1; c < 3; ++c) {
     IntraEdge<Pixel> edge;
     load_edge(target_[set].first[c], target_[set].step[1], 8, chroma_rows(), around_.parts, edge);
+    if (constrained_intra_) fill_hidden(edge, around_.parts, max_[1]);
     residual_.predict_chroma[chroma_format_ - 1](prediction_[set].plane[c], mb_->chroma_pred_mode, edge,
                                                  around_.parts, max_[1]);
   }
@@ -226,6 +239,7 @@ void MbRecoder<Pixel>::predict_block(PlaneSet set, int i, const Pixel* recon, Pi
   IntraEdge<Pixel> edge;
   const uint32_t available =
       load_block_edge<N>(target_[set].first[0], target_[set].step[0], around_, recon, x, y, edge);
+  if (constrained_intra_) fill_hidden(edge, available, max_[0]);
   const int mode = mb_->intra_mode[block_index(x * N / 4, y * N / 4)];
   (N == 4 ? residual_.predict_4x4 : residual_.predict_8x8)(prediction, mode, edge, available, max_[0]);
 }
