@@ -161,7 +161,8 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
                                                    .idr = info.idr,
                                                    .idr_pic_id = info.idr_pic_id,
                                                    .fixed_headers = mode_ == StreamPiece::kPass,
-                                                   .display = info.display});
+                                                   .display = info.display,
+                                                   .output_delay = info.output_delay});
   const StreamTimes& times = place.times;
   if (first_number_ < 0) first_number_ = times.coding_number;
   const uint32_t duration = info.field ? 1 : 2;

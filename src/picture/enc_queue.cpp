@@ -110,6 +110,7 @@ void CEncQueue::time(EncPicture& picture, bool second_field) {
   if (picture.is_field())
     picture.duration_ticks = second_field ? frame.field_count - frame.field_count / 2 : frame.field_count / 2;
   picture.tick_position = frame.timing.tick + second_field;
+  if (std::exchange(behind_stream_, false)) show_behind_all(frame.timing.output_delay);
   const bool begins_period = begins_buffering_period(picture);
   if (begins_period) picture.flags |= kPicBufferingPeriod;
   const StreamTimes times = leave_buffer(frame.timing.output_delay, picture.duration_ticks, begins_period);
@@ -131,6 +132,7 @@ StreamTimes CEncQueue::leave_buffer(int32_t output_delay, uint32_t duration, boo
   times.removal_lead = static_cast<uint32_t>(lead);
   times.output_delay = static_cast<uint32_t>(std::max(output_delay, 0));
   last_removal_ = times.start_time - times.removal_lead;
+  output_end_ = std::max(output_end_, last_removal_ + times.output_delay + duration);
 
   // cpb_removal_delay counts from the previous buffering period, also in the picture that begins a new one.
   times.ticks_since_bp = static_cast<uint32_t>(static_cast<int32_t>(last_removal_) - last_bp_time_);
@@ -142,8 +144,10 @@ StreamTimes CEncQueue::CountStreamPicture(const StreamPlace& place) {
   const uint32_t display_time = stream_begin_ + static_cast<uint32_t>(place.display);
   const uint32_t duration = place.field ? 1 : 2;
   if (place.idr) wait_until(display_time);
-  const int32_t early = static_cast<int32_t>(display_time - time_);
-  StreamTimes times = leave_buffer(early + initial_output_delay(params_->settings), duration, place.idr);
+  const int32_t output_delay = static_cast<int32_t>(display_time - time_) +
+                               std::max(initial_output_delay(params_->settings), place.output_delay);
+  if (place.idr || display_time == stream_begin_) show_behind_all(output_delay);
+  StreamTimes times = leave_buffer(output_delay, duration, place.idr);
   times.display_time = display_time;
   stream_end_ = std::max(stream_end_, display_time + duration);
   stream_ticks_ += duration;
@@ -156,6 +160,7 @@ StreamTimes CEncQueue::CountStreamPicture(const StreamPlace& place) {
     last_idr_pic_id_ = static_cast<int32_t>(times.idr_pic_id);
   }
   new_parameter_sets_ = true;  // the decoder now has those of the coded stream
+  behind_stream_ = true;
   return times;
 }
 
@@ -165,6 +170,16 @@ void CEncQueue::wait_until(uint32_t time) {
   if (time <= time_) return;
   stream_ticks_ += time - time_;
   time_ = time;
+}
+
+// Coded streams may need a longer output delay than what follows them. The next picture then leaves the coded
+// picture buffer later, or it would be shown before their last one.
+void CEncQueue::show_behind_all(int32_t output_delay) {
+  const int32_t wait = static_cast<int32_t>(output_end_ - time_) - output_delay;
+  if (wait <= 0) return;
+  output_end_ -= static_cast<uint32_t>(wait);
+  last_removal_ -= static_cast<uint32_t>(wait);
+  last_bp_time_ -= wait;
 }
 
 uint32_t CEncQueue::EndStream() {

@@ -19,6 +19,7 @@ struct StreamPlace {
   uint32_t idr_pic_id = 0;
   bool fixed_headers = false;  // another idr_pic_id can't be written
   int32_t display = 0;         // from the beginning of its stream
+  int32_t output_delay = 0;    // with which no picture of its stream is shown late
 };
 struct StreamTimes {
   int32_t coding_number = 0;
@@ -64,6 +65,7 @@ class CEncQueue {
   void choose_idr_pic_id();
   void time(EncPicture& picture, bool second_field);
   void wait_until(uint32_t time);
+  void show_behind_all(int32_t output_delay);
   StreamTimes leave_buffer(int32_t output_delay, uint32_t duration, bool begins_period);
 
   std::shared_ptr<const CodingParams> params_;
@@ -80,9 +82,12 @@ class CEncQueue {
   int32_t last_idr_pic_id_ = -1;  // of the last IDR picture, which may be that of a coded stream
   uint32_t time_ = 0;             // field ticks of all pictures so far
   uint32_t last_removal_ = 0;
-  int32_t last_bp_time_;                        // start of the last buffering period
+  uint32_t output_end_ =
+      0;                  // when the last picture in display order has been shown, on the decoding time line
+  int32_t last_bp_time_;  // start of the last buffering period
   uint32_t stream_begin_ = 0, stream_end_ = 0;  // of the last coded stream, on the display time line
-  uint32_t stream_ticks_ = 0;                   // by which coded streams have moved time_
+  bool behind_stream_ = false;
+  uint32_t stream_ticks_ = 0;  // by which coded streams have moved time_
 };
 
 }  // namespace h264out

@@ -6,6 +6,7 @@
 #include "h264/scans.h"
 #include "reader/rbsp_reader.h"
 #include "settings/aspect_ratio.h"
+#include "settings/levels.h"
 #include "settings/scaling_lists.h"
 
 namespace h264out {
@@ -293,6 +294,19 @@ double frame_rate_of(const SeqParams& seq, double otherwise) {
   if (!seq.vui_parameters_present_flag) return otherwise;
   const TickRate ticks = timing_of(seq);
   return std::clamp(ticks.time_scale / (2.0 * ticks.num_units_in_tick), 1e-3, 1e6);
+}
+
+int32_t reordered_frames(const SeqParams& seq) {
+  if (seq.pic_order_cnt_type == 2) return 0;  // it has no other order
+  if (seq.vui_parameters_present_flag && seq.vui.bitstream_restriction_flag)
+    return seq.vui.max_num_reorder_frames;
+  // What follows is inferred (E.2.1).
+  const bool high = has_high_syntax(seq);
+  if (high && seq.constraint_set3_flag) return 0;
+  const bool level_1b = seq.level_idc == 9 || (!high && seq.level_idc == 11 && seq.constraint_set3_flag);
+  const int32_t frame_size = (seq.pic_width_in_mbs_minus1 + 1) * (seq.pic_height_in_map_units_minus1 + 1) *
+                             (seq.frame_mbs_only_flag ? 1 : 2);
+  return std::min(level_max_dpb_mbs(level_1b ? kLevel1b : seq.level_idc) / frame_size, 16);
 }
 
 const char* ParameterSets::take_seq_params(std::span<const uint8_t> rbsp) {

@@ -26,6 +26,8 @@ struct TickRate {
 TickRate timing_of(const SeqParams& seq);
 // Frames a second, or `otherwise` for a stream without VUI.
 double frame_rate_of(const SeqParams& seq, double otherwise);
+// The most frames that are coded before another one and shown after it.
+int32_t reordered_frames(const SeqParams& seq);
 
 // The sets that a stream has sent so far. Sets that a picture was started with live on as long as it points
 // to them.

@@ -59,6 +59,7 @@ void Recoder::describe_picture() {
            .field = picture.is_field(),
            .second_field = picture.second_field,
            .display = 0,
+           .output_delay = 2 * reordered_frames(*seq_),
            .frame_rate = rate_.frame_rate()};
   info_.display = numbers_.next({.idr = picture.counts_restart,
                                  .restarts_counts = picture.reference && restarts_counts(first.header),

@@ -19,7 +19,8 @@ struct StreamPictureInfo {
   bool idr = false;
   uint32_t idr_pic_id = 0;
   bool field = false, second_field = false;
-  int32_t display = 0;  // position in display order, in fields
+  int32_t display = 0;       // position in display order, in fields
+  int32_t output_delay = 0;  // fields from decoding to display, with which no picture is late
   double frame_rate = 25;
 };
 

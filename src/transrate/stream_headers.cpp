@@ -105,7 +105,6 @@ void StreamHeaders::write_timing(const StreamPicture& picture, const StreamTimin
 
     PicTiming message;
     message.cpb_removal_delay = timing.cpb_removal_delay;
-    message.dpb_output_delay = timing.dpb_output_delay;
     message.pic_struct = !picture.is_field()   ? kShowFrame
                          : picture.is_bottom() ? kShowBottomField
                                                : kShowTopField;
@@ -115,6 +114,8 @@ void StreamHeaders::write_timing(const StreamPicture& picture, const StreamTimin
     const HrdParams& hrd = vui.nal_hrd_parameters_present_flag || !vui.vcl_hrd_parameters_present_flag
                                ? vui.nal_hrd
                                : vui.vcl_hrd;
+    message.dpb_output_delay = static_cast<uint32_t>(
+        std::min<uint64_t>(timing.dpb_output_delay, (uint64_t{2} << hrd.dpb_output_delay_length_minus1) - 1));
     if (message.clock.time_offset >> std::max(hrd.time_offset_length - 1, 0) != 0)
       message.clock.time_offset = 0;  // it does not fit the length that the HRD parameters give it
     sei.message(kPayloadPicTiming, put_pic_timing, written_, message);

@@ -124,6 +124,26 @@ TEST(EncQueue, TellsIdrPicturesInARowApart) {
   EXPECT_EQ(id_of_frame(), 2u);
 }
 
+// The stream has needed a longer output delay than the frame.
+TEST(EncQueue, ShowsFramesBehindAStream) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 0;
+  const auto params = coding_params(settings, 64, kHeight);
+  QueueUnderTest source(params);
+  CEncQueue queue(params, *source.queue, 1, std::pmr::get_default_resource());
+  queue.BeginStream();
+  EXPECT_EQ(queue.CountStreamPicture({.idr = true, .output_delay = 8}).output_delay, 8u);
+  EXPECT_EQ(queue.CountStreamPicture({.display = 2, .output_delay = 8}).output_delay, 8u);
+  source.queue->SkipTicks(queue.EndStream());
+  const TestPicture frame(64, kHeight);
+  EXPECT_EQ(source.queue->PutFrame(frame.request), src_queue_c::kOk);
+  source.queue->Flush();
+  ASSERT_NE(queue.Peek(), nullptr);
+  const EncPicture& picture = *queue.NextPicture();
+  EXPECT_EQ(picture.tick_position, 4u);
+  EXPECT_EQ(picture.ticks_since_bp + picture.output_delay, 8 + 4u);
+}
+
 TEST(EncQueue, CameraFormatsCycleThroughThreeIds) {
   std::string ids;
   pictures([](auto& s) { s.VideoType = H264OUT_TYPE_P2_INTRA_50; }, 7,

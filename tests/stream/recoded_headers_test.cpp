@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <h264out/encoder_settings.h>
 
+#include <map>
+
 #include "stream/clips.h"
 #include "stream/header_trace.h"
 
@@ -52,6 +54,34 @@ TEST(RecodedHeaders, FitTheEntropyCoderAndTheIdrPictureBefore) {
     EXPECT_EQ(units[0]["entropy_coding_mode_flag"], cabac);
     EXPECT_EQ(units[0]["profile_idc"], cabac ? 77 : 66) << "Baseline has no CABAC";
     EXPECT_NE(units[0].slice["idr_pic_id"], units[1].slice["idr_pic_id"]);
+  }
+}
+
+// Timing SEI messages say when a picture is shown. The delay from decoding has to suit the input, whatever
+// the settings of the session are, and a stream that follows may need a shorter one.
+TEST(RecodedHeaders, ShowPicturesInTheirOrder) {
+  const std::string options = "--set hrd_maintain=1 --set vcsd_mode=0 --set reordering_delay=";
+  const std::string pyramid =
+      "8 --set b_slice_reference=1 --set b_slice_pyramid=1 --set num_reference_frames=5";
+  const std::string one_b = encode_clip("motion 176x144 9", options + "2");
+  for (const std::string& kind : {std::string("2"), pyramid, pyramid + " --set vui_presentation=0x281"}) {
+    SCOPED_TRACE(kind);
+    const std::string input = encode_clip("motion 176x144 18", options + kind) + one_b;
+    std::map<std::pair<size_t, int64_t>, int64_t> shown;  // by IDR period and order count
+    size_t periods = 0;
+    int64_t period_begin = 0;
+    for (const TracedUnit& unit : trace_units(recode(input, "--bitrate 200k"))) {
+      const int64_t removed = period_begin + unit["cpb_removal_delay"];
+      if (unit.count_of(5) == 1) period_begin = removed, ++periods;
+      shown[{periods, unit.slice["pic_order_cnt_lsb"]}] = removed + unit["dpb_output_delay"];
+    }
+    EXPECT_EQ(periods, 2u);
+    ASSERT_EQ(shown.size(), 18u + 9);
+    int64_t next = shown.begin()->second;
+    for (const auto& [place, time] : shown) {
+      EXPECT_EQ(time, next) << place.first << ", " << place.second;
+      next = time + 2;
+    }
   }
 }
 
