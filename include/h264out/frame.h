@@ -160,7 +160,8 @@ enum {
  * work is done, and all functions of the host are called, on the thread that puts the piece. Size and profile
  * of the settings don't change the stream, and the buffer only the delays in its SEI messages. Frames and
  * streams may take turns in a session: what was put before is delivered first, and frames that follow a
- * stream begin with an IDR picture.
+ * stream begin with an IDR picture. A stream keeps the bit rate and the other settings with which it begins:
+ * h264OutVideoUpdateSettings changes those of the next one.
  *
  * A stream may begin at any I picture. If B pictures follow that are shown before it, as in many recordings,
  * they get times behind it.

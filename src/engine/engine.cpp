@@ -53,7 +53,7 @@ bool make_valid(InternalSettings& settings, const FrameInfo& frame) {
 struct CVideoEncoderAVC::Run {
   Run(const CodingParamsPtr& params, const InternalSettings& settings, IVideoCallback& callback,
       StatsStore* statistics, PictureHook hook, const HostCallbacks& host, std::pmr::memory_resource* memory)
-      : params(params),
+      : settings(settings),
         host(host),
         hook(hook),
         level(cpu_level(settings.CpuOpt)),
@@ -104,7 +104,7 @@ struct CVideoEncoderAVC::Run {
   }
   bool failed() const { return broken || reporter.failed(); }
 
-  const CodingParamsPtr params;
+  const InternalSettings& settings;  // the engine's, with all changes
   const HostCallbacks& host;
   const PictureHook hook;
   const CpuLevel level;
@@ -125,7 +125,7 @@ struct CVideoEncoderAVC::Run {
   TransrateEntry& streams(std::pmr::memory_resource* memory) {
     if (!transrater)
       transrater = make_owned<TransrateEntry>(
-          memory, TransrateEntry::Setup{params, coder, reporter, hook, level, host, memory});
+          memory, TransrateEntry::Setup{settings, coder, reporter, hook, level, host, memory});
     return *transrater;
   }
   Owned<TransrateEntry> transrater;  // made for the first coded stream

@@ -12,13 +12,10 @@
 namespace h264out {
 namespace {
 
-Recoder::Setup recoder_setup(const TransrateEntry::Setup& setup) {
-  const InternalSettings& settings = setup.params->settings;
+Recoder::Target recoder_target(const InternalSettings& settings) {
   return {.bit_rate = settings.AvgBitrate,
           .cabac = settings.EntropyMode != kEntropyCavlc,
-          .frame_rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick,
-          .shown = setup.hook != nullptr,
-          .level = setup.level};
+          .frame_rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick};
 }
 
 // Whether such NAL units stand in front of the slices of their picture (clause 7.4.1.2.3).
@@ -60,9 +57,11 @@ RecodedPicture recoded_picture(const Recoder::Shown& shown, PictureType type) {
 
 TransrateEntry::TransrateEntry(const Setup& setup)
     : setup_(setup),
+      settings_(setup.settings),
       splitter_(setup.memory),
-      recoder_(recoder_setup(setup), setup.memory),
-      pass_(recoder_setup(setup).frame_rate, setup.memory),
+      recoder_({.target = recoder_target(settings_), .shown = setup.hook != nullptr, .level = setup.level},
+               setup.memory),
+      pass_(recoder_target(settings_).frame_rate, setup.memory),
       side_splitter_(setup.memory),
       side_rbsp_(setup.memory),
       user_data_(setup.memory),
@@ -86,6 +85,9 @@ bool TransrateEntry::put(const StreamPiece& piece) {
   if (!begun_) {
     begun_ = true;
     mode_ = piece.mode;
+    settings_ = setup_.settings;
+    recoder_.set_target(recoder_target(settings_));
+    pass_.set_frame_rate(recoder_target(settings_).frame_rate);
     setup_.coder.begin_stream();
     first_number_ = -1;
   }
@@ -154,7 +156,6 @@ bool TransrateEntry::take_unit() {
 
 // Counts a picture among all others of the session, and fills in what the host is told of it.
 TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
-  const InternalSettings& settings = setup_.params->settings;
   Place place;
   place.times = setup_.coder.place_stream_picture({.field = info.field,
                                                    .second_field = info.second_field,
@@ -173,17 +174,17 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
                   .start_ms = std::exchange(start_ms_, clock_ms())};
 
   OutputRecord& record = place.record;
-  record.settings = &settings;
+  record.settings = &settings_;
   if (of_picture_.size != 0) {
     record.private_data = of_picture_.time_stamp.data();
     record.private_size = static_cast<uint32_t>(of_picture_.size);
   }
   record.picture_type = info.type;
   record.idr = info.idr;
-  record.display_count = first_number_ + info.display + settings.PicNumOffset;
-  record.coding_count = times.coding_number + settings.PicNumOffset;
+  record.display_count = first_number_ + info.display + settings_.PicNumOffset;
+  record.coding_count = times.coding_number + settings_.PicNumOffset;
   const auto host_field = [&](uint32_t tick) {
-    return static_cast<int32_t>(of_picture_.frame_offset + settings.PulldownFieldOffset + tick);
+    return static_cast<int32_t>(of_picture_.frame_offset + settings_.PulldownFieldOffset + tick);
   };
   record.presentation_count = host_field(times.display_time);
   record.decoding_count = host_field(times.start_time);

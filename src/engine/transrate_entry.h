@@ -34,7 +34,7 @@ struct StreamPiece {
 class TransrateEntry {
  public:
   struct Setup {
-    CodingParamsPtr params;
+    const InternalSettings& settings;  // as the host has changed them last; each stream keeps its first ones
     PictureCoder& coder;
     PictureReporter& reporter;
     PictureHook hook;  // or null
@@ -76,6 +76,7 @@ class TransrateEntry {
   void read_user_data(std::span<const uint8_t> unit);
 
   const Setup setup_;
+  InternalSettings settings_;  // of this stream
   StreamPiece::Mode mode_ = StreamPiece::kRecode;
   bool begun_ = false;
   NalSplitter splitter_;

@@ -25,6 +25,8 @@ class PassThrough {
   // `frame_rate` is for streams that don't tell their own.
   PassThrough(double frame_rate, std::pmr::memory_resource* memory);
 
+  void set_frame_rate(double frame_rate) { frame_rate_ = frame_rate; }  // of the next stream
+
   // Returns null, or why the unit can't be used. Everything up to the next picture is dropped then, but for
   // parameter sets.
   const char* take(std::span<const uint8_t> unit);
@@ -44,7 +46,7 @@ class PassThrough {
   bool begins_picture(const StreamSlice& slice) const;
   void begin_picture();
 
-  const double frame_rate_;
+  double frame_rate_;
   ParameterSets sets_;
   OrderCounts order_counts_;
   PictureNumbers numbers_;

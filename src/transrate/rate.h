@@ -41,7 +41,7 @@ class TransrateRate {
   PictureTargets targets_by_size(const Picture& picture, int64_t input_bits);
   void budget_without_size(const Picture& picture);
 
-  const int64_t bit_rate_;
+  int64_t bit_rate_;
   double frame_rate_ = 0;
   int64_t bits_per_frame_ = 0;
   int64_t input_bit_rate_ = 0;

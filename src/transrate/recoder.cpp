@@ -20,13 +20,22 @@ constexpr PictureType picture_type(SliceType type) {
 }  // namespace
 
 Recoder::Recoder(const Setup& setup, std::pmr::memory_resource* memory)
-    : setup_(setup),
+    : target_(setup.target),
+      shown_to_host_(setup.shown),
       reader_(memory),
       recoder_(setup.level, memory),
-      headers_(setup.bit_rate, setup.cabac, memory),
-      rate_(setup.bit_rate, setup.frame_rate),
+      headers_(setup.target.bit_rate, setup.target.cabac, memory),
+      rate_(setup.target.bit_rate, setup.target.frame_rate),
       rbsp_(memory),
       unit_(memory) {}
+
+void Recoder::set_target(const Target& target) {
+  if (target == target_) return;
+  target_ = target;
+  headers_.change(target.bit_rate, target.cabac);
+  rate_ = TransrateRate(target.bit_rate, target.frame_rate);
+  seq_.reset();  // what rate control knows of it is gone
+}
 
 const char* Recoder::take(std::span<const uint8_t> unit) {
   const int type = unit[0] & 31;
@@ -72,7 +81,7 @@ void Recoder::use_sequence(const std::shared_ptr<const SeqParams>& seq) {
   seq_ = seq;
   numbers_.begin_sequence();
   rate_.set_input_bit_rate(seq->vui_parameters_present_flag ? hrd_bit_rate(seq->vui) : 0);
-  const double frame_rate = frame_rate_of(*seq, setup_.frame_rate);
+  const double frame_rate = frame_rate_of(*seq, target_.frame_rate);
   if (frame_rate != rate_.frame_rate()) rate_.reset(frame_rate);
 }
 
@@ -94,8 +103,8 @@ std::span<const uint8_t> Recoder::code(const StreamTiming& timing, uint32_t idr_
                                         .input_bytes = std::exchange(input_bytes_, 0),
                                         .header_bytes = static_cast<int64_t>(unit_.bytes_written())};
   PictureTargets targets = rate_.begin_picture(sizes);
-  targets.cabac = setup_.cabac;
-  targets.shown = setup_.shown;
+  targets.cabac = target_.cabac;
+  targets.shown = shown_to_host_;
   const PictureReport report = recoder_.recode(picture, targets, rbsp_, unit_);
   const int64_t stuffing = rate_.end_picture(sizes, report.slice_bits, report.delta_sum);
   constexpr int64_t kSmallestFiller = 6;

@@ -32,14 +32,22 @@ struct StreamPictureInfo {
 //   }
 class Recoder {
  public:
-  struct Setup {
+  struct Target {
     int64_t bit_rate;
     bool cabac;         // entropy coder of the new stream
     double frame_rate;  // where the stream doesn't tell its own
-    bool shown;         // the host asks for previews of the pictures
+
+    bool operator==(const Target&) const = default;
+  };
+  struct Setup {
+    Target target;
+    bool shown;  // the host asks for previews of the pictures
     CpuLevel level;
   };
   Recoder(const Setup& setup, std::pmr::memory_resource* memory);
+
+  // Sets the target of the next stream. Called before its first unit.
+  void set_target(const Target& target);
 
   // Returns null, or why a picture is lost (see PictureReader::take).
   const char* take(std::span<const uint8_t> unit);
@@ -69,7 +77,8 @@ class Recoder {
   void describe_picture();
   void use_sequence(const std::shared_ptr<const SeqParams>& seq);
 
-  const Setup setup_;
+  Target target_;
+  const bool shown_to_host_;
   PictureReader reader_;
   PictureRecoder recoder_;
   StreamHeaders headers_;

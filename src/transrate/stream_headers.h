@@ -26,6 +26,9 @@ class StreamHeaders {
   StreamHeaders(int64_t bit_rate, bool cabac, std::pmr::memory_resource* memory)
       : bit_rate_(bit_rate), cabac_(cabac), rbsp_(memory), payload_(memory) {}
 
+  // Takes the bit rate and the entropy coder of another stream.
+  void change(int64_t bit_rate, bool cabac) { bit_rate_ = bit_rate, cabac_ = cabac; }
+
   void write(const StreamPicture& picture, const StreamTiming& timing, BitWriter& out);
   // Has every parameter set written again before it is used.
   void forget() { seq_ = {}, pic_ = {}; }
@@ -34,8 +37,8 @@ class StreamHeaders {
   void write_parameter_sets(const StreamPicture& picture, BitWriter& out);
   void write_timing(const StreamPicture& picture, const StreamTiming& timing, BitWriter& out);
 
-  const int64_t bit_rate_;
-  const bool cabac_;
+  int64_t bit_rate_;
+  bool cabac_;
   BitWriter rbsp_, payload_;
   SeqParams written_;  // the last one, as it was written
   // The input's sets that were written last, by id.

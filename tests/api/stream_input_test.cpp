@@ -241,6 +241,33 @@ TEST(CodedStreams, TakeTheirPlaceInTimeFromAnyPicture) {
   }
 }
 
+// An update in the middle of a stream is for the next one.
+TEST(CodedStreams, BeginWithTheSettingsInForce) {
+  const Clip clip(1);
+  const auto half = clip.bytes.begin() + static_cast<ptrdiff_t>(clip.bytes.size() / 2);
+  const auto coded = [&](std::array<int32_t, 3> bit_rates) {
+    EncoderSettings settings = quick_settings();
+    settings.bit_rate = bit_rates[0];
+    Session session(settings);
+    const auto update = [&](int32_t bit_rate) {
+      settings.bit_rate = bit_rate;
+      EXPECT_EQ(h264OutVideoUpdateSettings(session.encoder(), &settings), H264OUT_OK);
+    };
+    session.put_frames(2, 2);
+    update(bit_rates[1]);
+    session.put_frames(2, 2);
+    EXPECT_TRUE(session.put({clip.bytes.begin(), half}, H264OUT_STREAM_RECODE));
+    update(bit_rates[2]);
+    EXPECT_TRUE(session.put({half, clip.bytes.end()}, H264OUT_STREAM_RECODE));
+    EXPECT_TRUE(session.done());
+    return session.stream.bytes;
+  };
+  constexpr int32_t kSlow = 20'000, kFast = 1'000'000;
+  const Bytes slow = coded({kSlow, kSlow, kSlow});
+  EXPECT_TRUE(coded({kFast, kSlow, kFast}) == slow);
+  EXPECT_GT(coded({kSlow, kFast, kSlow}).size(), slow.size());
+}
+
 TEST(CodedStreams, GiveTheirUserDataToFrames) {
   EncoderSettings settings = quick_settings();
   settings.stream_type = 1;

@@ -57,8 +57,10 @@ const char* complaint_about(const Headers& h) {
   bits_trailing(payload);
   nal_write_unit(payload.bytes(), slice, {.ref_idc = h.nal.ref_idc, .type = h.nal.type, .start_code = false});
 
-  Recoder recoder(
-      {.bit_rate = 100'000, .cabac = true, .frame_rate = 25, .shown = false, .level = cpu_level(0)}, memory);
+  Recoder recoder({.target = {.bit_rate = 100'000, .cabac = true, .frame_rate = 25},
+                   .shown = false,
+                   .level = cpu_level(0)},
+                  memory);
   EXPECT_EQ(recoder.take(sps.bytes()), nullptr);
   EXPECT_EQ(recoder.take(pps.bytes()), nullptr);
   const char* const reason = recoder.take(slice.bytes());
