@@ -9,13 +9,10 @@ namespace {
 // What a frame costs when it is predicted from another one, compared with its intra cost.
 struct Prediction {
   double plain = 0, weighted = 0;
-  double intra_mbs = 0;  // intra macroblocks for each predicted one
 
   explicit Prediction(const AnalysisSums& sums)
       : plain(static_cast<double>(sums.inter_cost) / sums.intra_cost),
-        weighted(static_cast<double>(sums.inter_cost_wp) / sums.intra_cost),
-        intra_mbs(sums.intra_mbs / (sums.inter_mbs + 1.0)) {}
-  Prediction() = default;
+        weighted(static_cast<double>(sums.inter_cost_wp) / sums.intra_cost) {}
 
   bool fails() const { return plain > 1.3 && weighted > 1.3; }
 };
@@ -25,16 +22,9 @@ double growth(const src_frame_c& from, const src_frame_c& to) {
   return static_cast<double>(to.sums.intra_cost) / from.sums.intra_cost;
 }
 
-// Returns true if `next` begins a new scene: most macroblocks are cheaper as intra, prediction fails with and
-// without weights, and the costs change strongly. Where weights help very much, it is a fade.
-bool is_cut(const src_frame_c& current, const src_frame_c& next, const Prediction& from_current, bool first) {
-  if (from_current.intra_mbs <= 0.9 || !from_current.fails()) return false;
-  if (!first && from_current.intra_mbs <= current.intra_mbs_share) return false;
-  const AnalysisSums &a = current.sums, &b = next.sums;
-  const double intra_change = std::abs(b.intra_cost - a.intra_cost) / static_cast<double>(b.intra_cost);
-  const double change = (b.inter_cost - a.inter_cost) / static_cast<double>(b.inter_cost) + intra_change;
-  const bool strong = from_current.intra_mbs > 10 || intra_change > 0.75 || change > 0.725;
-  return strong && (first || change > 0.2) && from_current.plain / from_current.weighted < 5;
+// Returns how many intra macroblocks there are for each predicted one.
+double intra_share(int32_t intra_mbs, int32_t inter_mbs) {
+  return intra_mbs / (inter_mbs + 1.0);
 }
 
 }  // namespace
@@ -42,83 +32,108 @@ bool is_cut(const src_frame_c& current, const src_frame_c& next, const Predictio
 src_frame_c* SceneWindow::Advance(src_frame_c* next) {
   src_frame_c* const current = std::exchange(newest_, next);
   if (!current) {
-    if (next) {
-      analysis_.Analyse(*next, nullptr, false);
-      next->intra_mbs_share = Prediction(next->sums).intra_mbs;
-    }
+    if (next) analysis_.Analyse(*next, nullptr, false);
     return nullptr;
   }
   if (next) judge(*current, *next);
-  keep_previous(next ? current : nullptr);
+  keep(next ? current : nullptr, next ? previous_ : nullptr);
   return current;
 }
 
 void SceneWindow::CompareAhead(std::span<src_frame_c* const> frames, SharedThreadPool& pool) const {
-  const src_frame_c *previous = previous_, *current = newest_;
+  const src_frame_c* current = newest_;
   ForkJoin comparisons(pool);
   for (src_frame_c* const next : frames) {
-    if (current && !next->is_given())
-      comparisons.fork([=, this] { compare(previous, *current, *next, false); });
-    previous = next->is_given() ? nullptr : current;
+    if (current && !next->is_given()) comparisons.fork([=, this] { compare(*current, *next, false); });
     current = next->is_given() ? nullptr : next;
   }
   comparisons.join();
 }
 
-// Measures what the next frame costs when it is predicted from each of the two before it.
-void SceneWindow::compare(const src_frame_c* previous, const src_frame_c& current, src_frame_c& next,
-                          bool alone) const {
-  const bool weights = params_.settings.WeightedPred != 0 || params_.settings.WeightedBiPred != 0;
-  next.against_previous = {};
-  if (previous) {
-    analysis_.Analyse(next, previous, weights, alone);
-    next.against_previous = next.sums;
-    next.ForgetAnalyses();
-  }
-  next.suggestion = analysis_.Analyse(next, &current, weights, alone);
+bool SceneWindow::try_weights() const {
+  return params_.settings.WeightedPred != 0 || params_.settings.WeightedBiPred != 0;
+}
+
+// Measures what the next frame costs when it is predicted from the one before it.
+void SceneWindow::compare(const src_frame_c& current, src_frame_c& next, bool share_rows) const {
+  next.suggestion = analysis_.Analyse(next, &current, try_weights(), share_rows);
   next.only_reference = current.input_number;
   next.compared = true;
 }
 
-// Compares the next frame with the two before it. A cut becomes a type request of the frame that begins the
-// scene.
-void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
-  if (!next.compared) compare(previous_, current, next, true);
-  const bool first = !previous_;
-  const AnalysisSums& against_previous = next.against_previous;
-  Prediction from_previous;
-  bool brightens = false;
-  if (previous_) {
-    from_previous = Prediction(against_previous);
-    brightens = growth(*previous_, next) > 8;
+// Returns what a frame costs when it is predicted from the second one before it, `earlier`. If there is none,
+// it is 0.
+const AnalysisSums& SceneWindow::against_earlier(src_frame_c& frame, const src_frame_c* earlier) const {
+  if (frame.against_earlier) return *frame.against_earlier;
+  AnalysisSums measured;
+  if (earlier) {
+    // The costs of the comparison with the frame before it stay.
+    const AnalysisSums sums = std::exchange(frame.sums, {});
+    std::pmr::vector<MbCosts> mb_costs(frame.mb_costs, frame.mb_costs.get_allocator());
+    frame.ForgetMbCosts();
+    analysis_.Analyse(frame, earlier, try_weights());
+    frame.mb_costs.swap(mb_costs);
+    measured = std::exchange(frame.sums, sums);
   }
+  return frame.against_earlier.emplace(measured);
+}
 
-  // After a cut, both earlier frames predict the next one badly. So the macroblocks of both analyses count.
-  AnalysisSums sums = next.sums;
-  sums.intra_mbs += against_previous.intra_mbs;
-  sums.inter_mbs += against_previous.inter_mbs;
-  const Prediction from_current(sums);
-  next.intra_mbs_share = from_current.intra_mbs;
+// After a cut, both earlier frames predict a frame badly. So the macroblocks of both comparisons count.
+double SceneWindow::intra_share_of_both(src_frame_c& frame, const src_frame_c* earlier) const {
+  const AnalysisSums &a = frame.sums, &b = against_earlier(frame, earlier);
+  return intra_share(a.intra_mbs + b.intra_mbs, a.inter_mbs + b.inter_mbs);
+}
 
-  const bool jump = growth(current, next) > 8;
-  if (jump || starts_from_black(current, next) || is_cut(current, next, from_current, first)) {
+// Looks for a cut in front of the next frame. It becomes a type request of the frame that begins the scene.
+void SceneWindow::judge(src_frame_c& current, src_frame_c& next) const {
+  if (!next.compared) compare(current, next, true);
+  const Prediction from_current(next.sums);
+  const bool jump = growth(current, next) > 8, from_black = starts_from_black(current, next);
+  const auto cut_is_requested = [&] {
+    return current.type_request == kRequestSceneCut || next.type_request == kRequestSceneCut;
+  };
+  // Most frames resemble the one before them, and need no other comparison.
+  if (!jump && !from_black && !from_current.fails() && !cut_is_requested()) return;
+
+  if (jump || from_black || (from_current.fails() && is_cut(current, next))) {
     next.RaiseTypeRequest(kRequestSceneCut);
     current.DemoteTypeRequest();
   }
 
-  // If the next frame resembles the one before `current`, then `current` was only a flash, and no scene
-  // begins.
-  if (brightens) return;
-  const bool cut = current.type_request == kRequestSceneCut || next.type_request == kRequestSceneCut;
-  const bool resembles =
-      from_previous.plain < 1.3 || from_previous.weighted < 1.3 || from_previous.intra_mbs < 0.9;
-  const bool isolated =
-      current.type_request == kRequestSceneCut && (from_current.plain / from_previous.plain > 0.9 ||
-                                                   from_current.weighted / from_previous.weighted > 0.9);
-  if ((!first && cut && !jump && resembles) || isolated) {
+  // If `current` was only a flash, no scene begins.
+  if (cut_is_requested() && was_flash(current, next)) {
     current.DemoteTypeRequest();
     next.DemoteTypeRequest();
   }
+}
+
+// Returns true if `next` resembles the frame before `current`, or a cut in front of `current` stands alone.
+bool SceneWindow::was_flash(const src_frame_c& current, src_frame_c& next) const {
+  const bool after_cut = current.type_request == kRequestSceneCut;
+  if (!previous_) return after_cut;
+  if (growth(*previous_, next) > 8) return false;
+  const AnalysisSums& sums = against_earlier(next, previous_);
+  const Prediction from_current(next.sums), from_previous(sums);
+  const bool resembles = from_previous.plain < 1.3 || from_previous.weighted < 1.3 ||
+                         intra_share(sums.intra_mbs, sums.inter_mbs) < 0.9;
+  if (resembles && growth(current, next) <= 8) return true;
+  return after_cut && (from_current.plain / from_previous.plain > 0.9 ||
+                       from_current.weighted / from_previous.weighted > 0.9);
+}
+
+// Returns true if `next`, which `current` doesn't predict, begins a new scene: the costs change strongly, and
+// most macroblocks are cheaper as intra. Where weights help very much, it is a fade.
+bool SceneWindow::is_cut(src_frame_c& current, src_frame_c& next) const {
+  const AnalysisSums &a = current.sums, &b = next.sums;
+  const double intra_change = std::abs(b.intra_cost - a.intra_cost) / static_cast<double>(b.intra_cost);
+  const double change = (b.inter_cost - a.inter_cost) / static_cast<double>(b.inter_cost) + intra_change;
+  const Prediction prediction(b);
+  const bool first = !previous_, changes = first || change > 0.2;
+  if (!changes || prediction.plain / prediction.weighted >= 5) return false;
+
+  const double intra_mbs = intra_share_of_both(next, previous_);
+  if (intra_mbs <= 0.9 || (intra_mbs <= 10 && intra_change <= 0.75 && change <= 0.725)) return false;
+  return first || intra_mbs > intra_share_of_both(current, before_previous_);
 }
 
 // Returns true if `current` is dark and hardly changes, but `next` does: a scene begins from black.
@@ -128,10 +143,13 @@ bool SceneWindow::starts_from_black(const src_frame_c& current, const src_frame_
   return current.sums.inter_cost < mbs && next.sums.inter_cost > mbs && current.luma.mean < dark;
 }
 
-void SceneWindow::keep_previous(src_frame_c* frame) {
-  if (previous_) --previous_->pins;
-  previous_ = frame;
-  if (previous_) ++previous_->pins;
+void SceneWindow::keep(src_frame_c* previous, src_frame_c* before_previous) {
+  for (src_frame_c* const frame : {previous, before_previous})
+    if (frame) ++frame->pins;
+  for (src_frame_c* const frame : {previous_, before_previous_})
+    if (frame) --frame->pins;
+  previous_ = previous;
+  before_previous_ = before_previous;
 }
 
 }  // namespace h264out

@@ -61,6 +61,7 @@ void src_frame_c::Stamp(const EncodeRequest& request) {
   ForgetAnalyses();
   luma = {};
   compared = false;
+  against_earlier.reset();
   intra_is_measured = false;
   masking_mean = high_frequency_ratio = 0;
   own_user_data.clear();

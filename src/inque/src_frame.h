@@ -45,12 +45,12 @@ class src_frame_c final : public SourceFrame {
   // The input number of the reference that the sums come from, if there was only one.
   std::optional<int32_t> only_reference;
   TypeRequest suggestion = kRequestNone;  // what that analysis suggests
-  bool compared = false;                  // by the scene window, with the two frames before
-  AnalysisSums against_previous;          // the costs with the first of them as reference
-  std::pmr::vector<MbCosts> mb_costs;     // empty with intra-only rate control
-  std::pmr::vector<double> mb_activity;   // empty with all other rate control
+  bool compared = false;                  // by the scene window, with the frame before
+  // The costs with the second frame before as reference, if the scene window has needed them.
+  std::optional<AnalysisSums> against_earlier;
+  std::pmr::vector<MbCosts> mb_costs;    // empty with intra-only rate control
+  std::pmr::vector<double> mb_activity;  // empty with all other rate control
   std::pmr::vector<uint16_t> mb_masking;
-  double intra_mbs_share = 0;  // intra macroblocks for each predicted one, compared with the frame before
 
   // The user data that SourceFrame points to. At first, own_idr_user_data is what the host gave with this
   // frame for the next IDR frame. If the frame becomes one, the list is replaced by the latest one given,
