@@ -51,7 +51,7 @@ typedef struct ParameterSetsMessage {
 
 typedef struct PictureInfoMessage {
   uint32_t type;          /* 1 I, 2 P, 3 B; 4 B that serves as a reference, if custom_bit_flags has bit 0 */
-  uint32_t frame_number;  /* in display order */
+  uint32_t frame_number;  /* in display order, on behind coded streams, and from 0 behind a flush */
   uint32_t repeats_field; /* 1 when the picture is displayed for more than two fields */
   uint32_t reserved;
   uint32_t top_field_first;

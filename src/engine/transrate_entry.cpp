@@ -89,7 +89,6 @@ bool TransrateEntry::put(const StreamPiece& piece) {
     recoder_.set_target(recoder_target(settings_));
     pass_.set_frame_rate(recoder_target(settings_).frame_rate);
     setup_.coder.begin_stream();
-    first_number_ = -1;
   }
   if (!splitter_.collecting()) of_next_ = of_piece_;
 
@@ -165,7 +164,6 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
                                                    .display = info.display,
                                                    .output_delay = info.output_delay});
   const StreamTimes& times = place.times;
-  if (first_number_ < 0) first_number_ = times.coding_number;
   const uint32_t duration = info.field ? 1 : 2;
   place.report = {.second_field = info.second_field,
                   .duration_ticks = duration,
@@ -181,7 +179,7 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
   }
   record.picture_type = info.type;
   record.idr = info.idr;
-  record.display_count = first_number_ + info.display + settings_.PicNumOffset;
+  record.display_count = times.display_number + settings_.PicNumOffset;
   record.coding_count = times.coding_number + settings_.PicNumOffset;
   const auto host_field = [&](uint32_t tick) {
     return static_cast<int32_t>(of_picture_.frame_offset + settings_.PulldownFieldOffset + tick);

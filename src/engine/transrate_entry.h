@@ -83,7 +83,6 @@ class TransrateEntry {
   Recoder recoder_;
   PassThrough pass_;
   double start_ms_ = 0;
-  int32_t first_number_ = 0;  // coding number of the stream's first picture
 
   // The last picture. The buffer model is told of it when its size is known, which may be only when the next
   // picture begins.

@@ -84,7 +84,12 @@ void CEncQueue::number(EncPicture& picture, bool second_field) {
     choose_idr_pic_id();
   }
   picture.poc = 2 * frame.display_index + second_field;
-  picture.display_number = 2 * frame.input_number + second_field;
+  if (frame.input_number == 0 && !second_field) {
+    if (!behind_stream_) next_number_ = 0;  // the start, or a flush
+    first_number_ = next_number_;
+  }
+  picture.display_number = first_number_ + 2 * frame.input_number + second_field;
+  next_number_ = std::max(next_number_, (picture.display_number | 1) + 1);
   picture.coding_number = 2 * frames_taken_ + second_field;
   picture.idr_pic_id = static_cast<uint32_t>(idr_pic_id_);
   picture.frame_num = frame_num_;
@@ -152,6 +157,8 @@ StreamTimes CEncQueue::CountStreamPicture(const StreamPlace& place) {
   stream_end_ = std::max(stream_end_, display_time + duration);
   stream_ticks_ += duration;
   if (!place.second_field) ++frames_taken_;
+  times.display_number = first_number_ + place.display;
+  next_number_ = std::max(next_number_, (times.display_number | 1) + 1);
   times.coding_number = static_cast<int32_t>(2 * frames_taken_ - 2 + place.second_field);
   if (place.idr) {
     times.idr_pic_id = place.idr_pic_id;

@@ -22,7 +22,7 @@ struct StreamPlace {
   int32_t output_delay = 0;    // with which no picture of its stream is shown late
 };
 struct StreamTimes {
-  int32_t coding_number = 0;
+  int32_t display_number = 0, coding_number = 0;
   uint32_t idr_pic_id = 0;    // for an IDR picture
   uint32_t start_time = 0;    // on the decoding time line
   uint32_t display_time = 0;  // on the display time line
@@ -51,7 +51,7 @@ class CEncQueue {
 
   // Let a coded stream begin behind the pictures so far, and count its pictures, so that later frames go on
   // behind them. They may only be called when every picture has been delivered.
-  void BeginStream() { stream_begin_ = stream_end_ = time_; }
+  void BeginStream() { stream_begin_ = stream_end_ = time_, first_number_ = next_number_; }
   StreamTimes CountStreamPicture(const StreamPlace& place);
   // Returns for how many field periods the pictures since the last call are shown.
   uint32_t EndStream();
@@ -77,6 +77,9 @@ class CEncQueue {
   bool new_parameter_sets_ = true;  // from the next picture on
 
   uint32_t frames_taken_ = 0;
+  // In display order, counted in fields: of the first frame since the last flush, or the first picture of the
+  // coded stream, and behind everything so far.
+  int32_t first_number_ = 0, next_number_ = 0;
   uint32_t frame_num_ = 0;
   int32_t idr_pic_id_;            // of the frames
   int32_t last_idr_pic_id_ = -1;  // of the last IDR picture, which may be that of a coded stream

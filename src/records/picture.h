@@ -106,7 +106,7 @@ struct EncPicture {
   int32_t poc = 0;
   uint32_t frame_num = 0;
   uint32_t idr_pic_id = 0;
-  int32_t display_number = 0;  // 2 x input number, + 1 for a second field
+  int32_t display_number = 0;  // 2 x number in display order, + 1 for a second field
   uint32_t coding_number = 0;  // 2 x position in coding order, + 1 for a second field
   uint8_t pic_struct = 0;
   uint32_t duration_ticks = 0;  // field ticks that the picture lasts

@@ -195,13 +195,18 @@ TEST(CodedStreams, TakeTurnsWithFrames) {
 
   for (const auto& timing : session.stream.all<PictureTimingMessage>(H264OUT_MESSAGE_PICTURE_TIMING))
     EXPECT_LE(timing.dpb_output_delay, 8u);
-  // Times go on from one to the next.
+  // Times and numbers go on from one to the next.
   std::vector<int64_t> times;
   for (const auto& timing : session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING))
     times.push_back(timing.presentation_time);
   std::ranges::sort(times);
   ASSERT_EQ(times.size(), 4 + kFrames + 4 + 2 * kFrames + 3);
   for (size_t i = 1; i < times.size(); ++i) EXPECT_EQ(times[i] - times[i - 1], 27'000'000 / 25) << i;
+  std::vector<uint32_t> numbers;
+  for (const auto& picture : session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
+    numbers.push_back(picture.frame_number);
+  std::ranges::sort(numbers);
+  for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], i);
 }
 
 // The stream is cut out of a longer one. It begins with an I picture and B pictures that are shown before it.
