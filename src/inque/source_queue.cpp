@@ -138,7 +138,8 @@ src_queue_c::Result src_queue_c::fill(src_frame_c& frame, const EncodeRequest& r
 void src_queue_c::accept(src_frame_c& frame) {
   const InternalSettings& settings = params_->settings;
   frame.input_number = next_number_++;
-  if (std::exchange(last_full_range_, full_range_) != full_range_) frame.RaiseTypeRequest(kRequestIdr);
+  frame.changes_range = std::exchange(last_full_range_, full_range_) != full_range_;
+  if (frame.changes_range) frame.type_request = kRequestIdr;  // whatever the host has asked for
   frame.pic_struct = pic_struct_of_frame(settings, frame.input_number, frame.pic_struct);
   frame.field_count = field_count_of(frame.pic_struct);
   frame.timing.tick = next_tick_;
@@ -199,6 +200,9 @@ void src_queue_c::place(src_frame_c& frame) {
 // Decides a frame's type and puts it into coding order.
 void src_queue_c::arrange(src_frame_c& frame) {
   if (!frame.is_given()) order_.Measure(frame);
+  // Coded behind the IDR picture, the frames before it would be taken for frames of the new range. Those that
+  // lead the first intra frame, which has number 0 at the latest, have no other anchor than themselves.
+  if (frame.changes_range) finish_group(frame.input_number <= 0);
   types_.Decide(frame);
   hand_over_user_data(frame);
   if (frame.idr && params_->settings.LeadingBFrames == 0) finish_group(false);

@@ -17,10 +17,10 @@ class WatchedSession {
 
   EncoderInstance* encoder() const { return encoder_.get(); }
 
-  void put(const SmallPicture& picture, HostUserDataItem* user_data = nullptr) {
+  void put(const SmallPicture& picture, HostUserDataItem* user_data = nullptr, uint32_t more_options = 0) {
     void* const records[] = {&sources_.emplace_back(), &reconstructions_.emplace_back(), user_data};
-    const uint32_t options =
-        H264OUT_FRAME_SOURCE_PREVIEW | H264OUT_FRAME_RECONSTRUCTED_PREVIEW | H264OUT_FRAME_USER_DATA;
+    const uint32_t options = H264OUT_FRAME_SOURCE_PREVIEW | H264OUT_FRAME_RECONSTRUCTED_PREVIEW |
+                             H264OUT_FRAME_USER_DATA | more_options;
     EXPECT_EQ(picture.put(encoder(), options, records), H264OUT_OK);
   }
   void update(const EncoderSettings& settings) {

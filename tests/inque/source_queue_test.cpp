@@ -95,6 +95,7 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
     std::thread host([&, seed = random()] {
       std::mt19937 wishes(seed);
       TestPicture scenes[] = {TestPicture(64, 96, 1), TestPicture(64, 96, 2)};
+      InternalSettings range = settings;
       for (int group = 0; group < groups; ++group) {
         for (int i = 0; i < frames; ++i) {
           TestPicture& picture = scenes[wishes() % 8 == 0];
@@ -102,6 +103,10 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
           static constexpr TypeRequest kWishes[] = {kRequestIntra, kRequestIdr, kRequestIdrUnlessNear};
           picture.request.type_request = wish < 3 ? kWishes[wish] : kRequestNone;
           picture.request.pic_struct = static_cast<uint8_t>(wishes() % 9);
+          if (wishes() % 16 == 0) {
+            range.VideoFullRange ^= 1;
+            queue.Update(range);
+          }
           EXPECT_EQ(queue.PutFrame(picture.request), src_queue_c::kOk);
         }
         queue.Flush();

@@ -210,24 +210,36 @@ TEST(HeaderTrace, VectorsKeepWhatIsAnnounced) {
   }
 }
 
-// The samples and what is said of them change at the same picture.
+// The samples and what is said of them change at the same picture: also where the host asks for an IDR
+// picture that it would not get otherwise, and where B pictures may come before an intra picture.
 TEST(HeaderTrace, AnotherRangeBeginsWithAnIdrPicture) {
-  EncoderSettings settings = quick_settings();
-  settings.reordering_delay = 1;
   SmallPicture black(0, 0);
   std::fill_n(black.samples.begin(), SmallPicture::kWidth * SmallPicture::kHeight, 16);
-  WatchedSession session(settings);
-  settings.convert_pixel_range = H264OUT_RANGE_LIMITED_TO_FULL;
-  for (int i = 0; i < 6; ++i) {
-    if (i == 3) session.update(settings);
-    session.put(black);
+  struct Case {
+    size_t limited_frames;
+    uint32_t options;
+    int32_t reordering_delay, leading_b_frames;
+  };
+  for (const Case& c : {Case{3, 0, 1, 0}, {3, H264OUT_FRAME_REQUEST_IDR, 1, 0}, {1, 0, 4, 1}, {7, 0, 4, 1}}) {
+    SCOPED_TRACE(testing::Message() << c.limited_frames << " frames, B pictures " << c.leading_b_frames);
+    EncoderSettings settings = quick_settings();
+    settings.reordering_delay = c.reordering_delay;
+    settings.leading_b_frames = c.leading_b_frames;
+    settings.min_idr_interval = 10;
+    WatchedSession session(settings);
+    settings.convert_pixel_range = H264OUT_RANGE_LIMITED_TO_FULL;
+    for (size_t i = 0; i < 10; ++i) {
+      if (i == c.limited_frames) session.update(settings);
+      session.put(black, nullptr, i == c.limited_frames ? c.options : 0);
+    }
+    session.done();
+    const auto units = trace_units({session.stream.bytes.begin(), session.stream.bytes.end()});
+    const auto is_full = [](const TracedUnit& unit) { return unit("video_full_range_flag") == 1; };
+    EXPECT_EQ(std::ranges::find_if(units, is_full) - units.begin(), c.limited_frames);
+    const std::vector<uint8_t> shown = session.reconstructions();
+    for (size_t i = 0; i < 10; ++i)
+      EXPECT_NEAR(shown[i * SmallPicture::kSize], i < c.limited_frames ? 16 : 0, 2) << i;
   }
-  session.done();
-  const auto units = trace_units({session.stream.bytes.begin(), session.stream.bytes.end()});
-  EXPECT_EQ(units.at(0)["video_full_range_flag"], 0);
-  EXPECT_EQ(units.at(3)["video_full_range_flag"], 1);
-  const std::vector<uint8_t> shown = session.reconstructions();
-  for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(shown[i * SmallPicture::kSize], i < 3 ? 16 : 0, 2) << i;
 }
 
 TEST(HeaderTrace, ShowsTheOtherMessages) {
