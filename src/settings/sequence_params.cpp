@@ -88,6 +88,8 @@ void set_hrd(VuiParams& vui, const InternalSettings& settings) {
     vui.nal_hrd.time_offset_length = 0;
     vui.vcl_hrd = vui.nal_hrd;  // both must have the same lengths (E.2.2)
   }
+  // Without parameter sets and SEI messages (C.1), the rate is not constant.
+  vui.vcl_hrd.cbr_flag = false;
 }
 
 // max_dec_frame_buffering: what the pictures need, but at most what the level has room for (A.3.1).

@@ -49,7 +49,11 @@ uint32_t longest_delay(const VuiParams& vui) {
 SeqParams recoded_seq_params(const SeqParams& input, int64_t bit_rate, bool cabac) {
   SeqParams seq = input;
   set_bit_rate(seq.vui.nal_hrd, bit_rate);
-  set_bit_rate(seq.vui.vcl_hrd, bit_rate);
+  HrdParams& vcl = seq.vui.vcl_hrd;
+  set_bit_rate(vcl, bit_rate);
+  // Stuffing keeps the rate of all NAL units constant, so without headers it is not.
+  vcl.cbr_flag = false;
+  for (HrdSchedule& schedule : vcl.more) schedule.cbr_flag = false;
   if (!cabac) return seq;
   if (seq.profile_idc == kProfileBaseline || seq.profile_idc == kProfileExtended) {
     seq.profile_idc = kProfileMain;

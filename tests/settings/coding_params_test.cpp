@@ -102,6 +102,7 @@ TEST(CodingParams, HrdParametersHoldTheRates) {
     settings.HssRate = 10'000'000;
     settings.CpbSize = 8'000'000;
     settings.BitRateScale = scale;
+    settings.RCMode = kConstantRate;
     return derive_sequence_params(settings, {}, frame_geometry(settings, {}), 40).vui;
   };
   const VuiParams derived = hrd(5, 0);
@@ -112,7 +113,12 @@ TEST(CodingParams, HrdParametersHoldTheRates) {
   EXPECT_EQ(derived.nal_hrd.cpb_size(), 8'000'000);
   EXPECT_EQ(hrd(5, 1).nal_hrd.bit_rate(), 10'000'000) << "exact with the scale that the host's check chose";
   EXPECT_EQ(hrd(80, 0).nal_hrd.cpb_removal_delay_length_minus1, 23);
-  EXPECT_EQ(hrd(80, 0).vcl_hrd, hrd(80, 0).nal_hrd);
+  for (const int32_t type : {5, 80}) {
+    VuiParams vui = hrd(type, 0);
+    EXPECT_TRUE(vui.nal_hrd.cbr_flag);
+    vui.nal_hrd.cbr_flag = false;  // the VCL NAL units alone have no constant rate
+    EXPECT_EQ(vui.vcl_hrd, vui.nal_hrd);
+  }
 }
 
 // Clause E.2.1: decoders need no more frames than they are told to keep.

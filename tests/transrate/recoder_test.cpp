@@ -108,7 +108,10 @@ TEST(Recoder, WritesSequenceParameterSetsThatFitTheNewStream) {
   high.vui.nal_hrd.bit_rate_scale = 4;
   high.vui.nal_hrd.cpb_size_value = 777;
   high.vui.nal_hrd.cpb_cnt_minus1 = 1;
+  high.vui.nal_hrd.cbr_flag = high.vui.vcl_hrd.cbr_flag = true;
   const SeqParams recoded = recoded_seq_params(high, 1'024'000, true);
+  EXPECT_TRUE(recoded.vui.nal_hrd.cbr_flag);
+  EXPECT_FALSE(recoded.vui.vcl_hrd.cbr_flag) << "stuffing counts the headers";
   EXPECT_EQ(recoded.vui.nal_hrd.bit_rate(), 1'024'000);
   EXPECT_EQ(recoded.vui.nal_hrd.more[0].bit_rate_value, recoded.vui.nal_hrd.bit_rate_value);
   EXPECT_EQ(recoded.vui.nal_hrd.cpb_size_value, 777);
