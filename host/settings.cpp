@@ -87,7 +87,7 @@ EncoderSettings make_settings(const Options& options, const VideoFormat& format)
   }
   const int32_t default_level = settings.level_id;
   for (const std::string& field : options.fields) set_field(settings, field);
-  check_frame_rate(settings.frame_rate);
+  check_frame_rate(settings);
   set_colours(settings);
 
   if (options.qp && settings.bit_rate_mode == H264OUT_RATE_CONSTANT_QUANT && !is_accepted(settings)) {

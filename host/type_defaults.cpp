@@ -135,7 +135,6 @@ void set_aspect_ratio(EncoderSettings& settings, const VideoFormat& format) {
 
 // Interlaced files are coded as field pairs, or as MBAFF frames where the type has no field pairs.
 Defaults choose_defaults(const Options& options, const VideoFormat& format) {
-  check_frame_rate(format.frame_rate());
   std::vector<int32_t> structures = {H264OUT_PROGRESSIVE};
   if (format.is_interlaced()) structures = {H264OUT_INTERLACED, H264OUT_MBAFF, H264OUT_PROGRESSIVE};
   if (options.structure) structures = {*options.structure};
@@ -151,9 +150,11 @@ Defaults choose_defaults(const Options& options, const VideoFormat& format) {
   return defaults;
 }
 
-void check_frame_rate(double frames_per_second) {
+void check_frame_rate(const EncoderSettings& settings) {
   constexpr double kMost = 172;  // ITU-T H.264, A.3.1
-  if (frames_per_second > kMost) throw Failure("H.264 has at most 172 frames in a second");
+  // This format has 200 and 239.76 frames a second, too.
+  if (settings.frame_rate > kMost && settings.video_type != H264OUT_TYPE_XAVC_LONG_HD_MP4)
+    throw Failure("H.264 has at most 172 frames in a second");
 }
 
 void follow_file(EncoderSettings& settings, const VideoFormat& format) {

@@ -18,8 +18,8 @@ struct Defaults {
 // it.
 Defaults choose_defaults(const Options& options, const VideoFormat& format);
 
-// Throws Failure if H.264 has no such rate.
-void check_frame_rate(double frames_per_second);
+// Throws Failure if H.264 has no such rate, and the type doesn't have it either.
+void check_frame_rate(const EncoderSettings& settings);
 
 // Changes the settings to what the header of the file says, as far as the type allows it.
 void follow_file(EncoderSettings& settings, const VideoFormat& format);

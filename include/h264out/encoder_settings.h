@@ -109,7 +109,9 @@ typedef struct EncoderSettings {
   int32_t interlace_mode; /* H264OUT_PROGRESSIVE, H264OUT_INTERLACED or H264OUT_MBAFF */
   int32_t width;          /* of the coded frame, even; frames of other sizes are scaled to it */
   int32_t height;         /* of the coded frame, even */
-  double frame_rate;      /* frames per second; the check keeps time_scale / num_units_in_tick equal to it */
+  /* Frames per second; the check keeps time_scale / num_units_in_tick equal to it. The encoder takes a rate
+     above 172 for 172, but for H264OUT_TYPE_XAVC_LONG_HD_MP4, which has 200 and 239.76. */
+  double frame_rate;
 
   int32_t num_reference_frames; /* 0 to 16, as far as the level allows */
   int32_t search_range;         /* of the motion search in samples, 0 to 511 */

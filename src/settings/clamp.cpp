@@ -16,7 +16,8 @@ namespace h264out {
 namespace {
 
 constexpr int32_t kMinBitrate = 1024;
-constexpr int32_t kMaxFramesPerSecond = 172;
+constexpr int32_t kMaxFramesPerSecond = 172;  // A.3.1
+constexpr int32_t kMaxFramesPerSecondHighSpeed = 240;
 
 // One pass over the settings. The steps build on one another: each takes its bounds from what the earlier
 // ones have left.
@@ -286,7 +287,8 @@ class ClampPass {
     // These limits leave room for the numbers of all later fields in 32 bits.
     clamp(s_.PicNumOffset, 0, 1 << 29);
     clamp(s_.PulldownFieldOffset, 0, 1 << 30);
-    clamp(s_.TimeScale, 1, int64_t{kMaxFramesPerSecond} * s_.NumUnitsInTick);
+    const int64_t most = has(kTypeHighSpeed) ? kMaxFramesPerSecondHighSpeed : kMaxFramesPerSecond;
+    clamp(s_.TimeScale, 1, most * s_.NumUnitsInTick);
     clamp_all(-1, 1 << 20, {&s_.PAR_Width, &s_.PAR_Height});
     clamp_all(-1, 65535, {&s_.SAR_Width, &s_.SAR_Height});
     clamp(s_.VideoFormat, kComponentVideo, kUnspecifiedSystem);

@@ -61,6 +61,7 @@ constexpr TypeFlags kLongG422 = kLongG | TypeFlags{kTypeRawBitsLimit};
 constexpr TypeFlags kXavcLongGop = {kTypeXavcLongGop, kTypeLeadingB, kTypeListsInPps, kTypeFixedTools,
                                     kTypeShortInitialDelay};
 constexpr TypeFlags kXavcLongGopHigh = kXavcLongGop | TypeFlags{kTypeXavcHigh};
+constexpr TypeFlags kXavcLongGopHd = kXavcLongGopHigh | TypeFlags{kTypeHighSpeed};
 
 constexpr VideoType kVideoTypes[] = {
     {"H.264 Baseline", {}},
@@ -148,7 +149,7 @@ constexpr VideoType kVideoTypes[] = {
     {"H.264 Panasonic AVC-LongG 4:2:0 Class 6", kLongG},
     {"H.264 P2 Intra Class 200", kP2Intra},
     {"H.264 SONY XAVC LongGOP 4K for MP4 and MXF", kXavcLongGopHigh},
-    {"H.264 SONY XAVC LongGOP HD for MP4", kXavcLongGopHigh},
+    {"H.264 SONY XAVC LongGOP HD for MP4", kXavcLongGopHd},
     {"H.264 SONY XAVC LongGOP HD for MXF", kXavcLongGop},
     {"H.264 SONY XAVC HD Intra VBR for MP4", kXavcIntraHdVbr},
     {"H.264 SONY XAVC HD Intra CBG Class 50 for MXF", kXavcIntraHd | kHigh10Intra},

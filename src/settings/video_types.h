@@ -29,6 +29,7 @@ enum TypeFlag : uint8_t {
   kTypeLimitedRange,     // all-intra, yet video_full_range_flag is 0
   kTypeIntraVui,         // all-intra with one fixed VUI
   kTypeXavcHigh,         // XAVC long GOP in High, 4:2:0, 8 bits and progressive
+  kTypeHighSpeed,        // up to 240 frames a second, more than H.264 allows (A.3.1)
   kTypeLeadingB,         // B pictures may always precede an I picture
   kTypeFourPps,          // a picture parameter set for each kind of picture: I, referenced B, B, P
   kTypeListsInPps,       // scaling lists travel in the picture parameter sets

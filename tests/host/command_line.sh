@@ -129,6 +129,11 @@ done <<'END'
 422 2 8
 422p10 4 10
 END
+# This camera format has more frames a second than H.264 allows.
+y4m 1280x720 200:1 >file.y4m
+"$h264enc" --type 84 file.y4m file.264 2>said
+[ "$(wc -l <said)" = 1 ]
+
 # The check of the settings prints an error for this value, but lets it pass.
 "$h264enc" "${raw[@]}" --set write_timestamps=3 five.yuv file.264 2>said
 for _ in {1..8}; do cat five.yuv; done >forty.yuv

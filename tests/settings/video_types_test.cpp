@@ -29,6 +29,7 @@ TEST(VideoTypes, RulesHoldForTheirTypes) {
       {kTypeLimitedRange, "104-106"},
       {kTypeIntraVui, "18 19 82 87-89 104-106"},
       {kTypeXavcHigh, "83 84"},
+      {kTypeHighSpeed, "84"},
       {kTypeLeadingB, "78-81 83-85"},
       {kTypeFourPps, "78-81"},
       {kTypeListsInPps, "78-81 83-86 93-95"},
