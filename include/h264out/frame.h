@@ -172,7 +172,7 @@ enum {
  * h264OutVideoFlush or h264OutVideoDone fails instead.
  */
 enum {
-  H264OUT_STREAM_PASS = 1, /* its NAL units go through as they are */
+  H264OUT_STREAM_PASS = 1, /* its NAL units go through as they are, without zero bytes between them */
   H264OUT_STREAM_USER_DATA =
       2,                    /* the frame is coded as usual, with the SEI user data that becomes complete with
                                this piece in place of H264OUT_FRAME_USER_DATA; stream_type must be 1 or 2 */

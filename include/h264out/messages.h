@@ -9,7 +9,9 @@
 /*
  * The messages of an access unit come in the order in which they stand here; its bytes come after
  * H264OUT_MESSAGE_BUFFERING_PERIOD. H264OUT_MESSAGE_TIMING is the last message of every access unit.
- * The end-of-sequence unit brings only the last two. Words without a name are 0.
+ * The end-of-sequence unit brings only the last two. If a stream is passed through (H264OUT_STREAM_PASS), the
+ * further slices of a picture bring these two and H264OUT_MESSAGE_ENCODER_STATISTICS. Words without a name
+ * are 0.
  */
 enum {
   H264OUT_MESSAGE_STREAM_INFO = 0x1B3,            /* StreamInfoMessage, with each sequence parameter set */
@@ -51,7 +53,7 @@ typedef struct ParameterSetsMessage {
 
 typedef struct PictureInfoMessage {
   uint32_t type;          /* 1 I, 2 P, 3 B; 4 B that serves as a reference, if custom_bit_flags has bit 0 */
-  uint32_t frame_number;  /* in display order, on behind coded streams, and from 0 behind a flush */
+  uint32_t frame_number;  /* in display order; begins anew behind a flush, but not behind a coded stream */
   uint32_t repeats_field; /* 1 when the picture is displayed for more than two fields */
   uint32_t reserved;
   uint32_t top_field_first;

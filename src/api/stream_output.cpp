@@ -32,6 +32,7 @@ bool StreamOutput::OnCodedPicture(const OutputRecord& record) {
   }
   bytes_ += record.size;
   if (has_picture) send_after_bytes(record, *record.settings);
+  if (record.has_statistics) send_statistics();
   send(H264OUT_MESSAGE_PICTURE_SIZE, picture_size_message(record.sizes));
   send_timing(record);
   return true;
@@ -64,10 +65,14 @@ void StreamOutput::send_before_bytes(const OutputRecord& record, const InternalS
     send(H264OUT_MESSAGE_BUFFERING_PERIOD, buffering_period_message(record.buffering_period));
 }
 
-void StreamOutput::send_after_bytes(const OutputRecord& record, const InternalSettings& settings) {
+EncoderStatistics StreamOutput::send_statistics() {
   const EncoderStatistics statistics = statistics_();
   send(H264OUT_MESSAGE_ENCODER_STATISTICS, encoder_statistics_message(statistics, last_statistics_));
-  last_statistics_ = statistics;
+  return last_statistics_ = statistics;
+}
+
+void StreamOutput::send_after_bytes(const OutputRecord& record, const InternalSettings& settings) {
+  const EncoderStatistics statistics = send_statistics();
   send(H264OUT_MESSAGE_BUFFER_FULLNESS, buffer_fullness_message(settings, statistics));
   host_.dbg_printf(encoder_, 4, "H.264/AVC: beg fullness = %d, end fullness = %d", statistics.fullness_before,
                    statistics.fullness_after);

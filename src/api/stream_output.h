@@ -48,6 +48,7 @@ class StreamOutput final : public IVideoCallback {
   template <class Message>
   void send(uint32_t id, Message message);
   void send_before_bytes(const OutputRecord& record, const InternalSettings& settings);
+  EncoderStatistics send_statistics();
   void send_after_bytes(const OutputRecord& record, const InternalSettings& settings);
   void send_timing(const OutputRecord& record);
   uint32_t bit_rate_since_last_message(const InternalSettings& settings);

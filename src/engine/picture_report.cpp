@@ -70,11 +70,12 @@ bool PictureReporter::deliver_stream_unit(std::span<const uint8_t> unit) {
     const std::lock_guard lock(mutex_);
     add_stream_bits(static_cast<int32_t>(unit.size()));
   }
-  return deliver_unit_without_picture(unit);
+  return deliver_unit_without_picture(unit, true);
 }
 
-bool PictureReporter::deliver_unit_without_picture(std::span<const uint8_t> unit) {
+bool PictureReporter::deliver_unit_without_picture(std::span<const uint8_t> unit, bool has_statistics) {
   OutputRecord record;
+  record.has_statistics = has_statistics;
   record.data = unit.data();
   record.size = static_cast<int32_t>(unit.size());
   if (!failed_) failed_ = !callback_.OnCodedPicture(record);

@@ -37,7 +37,7 @@ class PictureReporter {
                               const RateControl& buffer_model);
   bool deliver_stream_unit(std::span<const uint8_t> unit);
   // Delivers NAL units that belong to the last access unit, such as the end of the sequence.
-  bool deliver_unit_without_picture(std::span<const uint8_t> unit);
+  bool deliver_unit_without_picture(std::span<const uint8_t> unit, bool has_statistics = false);
 
   EncoderStatistics statistics() const;    // may be called from any thread
   bool failed() const { return failed_; }  // the host did not take an access unit

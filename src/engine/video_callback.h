@@ -32,7 +32,8 @@ struct OutputRecord {
   int32_t size = 0;
   const uint8_t* private_data = nullptr;  // record that came with the frame, or null
   uint32_t private_size = 0;
-  int32_t picture_type = -1;  // PictureType; -1: units that belong to the access unit before
+  int32_t picture_type = -1;    // PictureType; -1: units that belong to the access unit before
+  bool has_statistics = false;  // the units of a picture that the record before began with
   int32_t display_count = 0;
   int32_t coding_count = 0;
   int32_t presentation_count = 0;

@@ -69,7 +69,8 @@ const char* PassThrough::add(std::span<const uint8_t> unit) {
     }
     case kNalAccessUnitDelimiter:
       delimited_ = true;
-      break;
+      add_in_front(unit);
+      return nullptr;
     case kNalSei:
       break;
     case kNalFiller:
@@ -80,6 +81,16 @@ const char* PassThrough::add(std::span<const uint8_t> unit) {
   }
   append_unit(unit, run_);
   return nullptr;
+}
+
+// An access unit delimiter is the first unit of its access unit (7.4.1.2.3), which some streams begin with
+// parameter sets.
+void PassThrough::add_in_front(std::span<const uint8_t> delimiter) {
+  const std::span<const uint8_t> waiting = run_.bytes();
+  slice_.rbsp.assign(waiting.begin(), waiting.end());
+  bits_reset(run_);
+  append_unit(delimiter, run_);
+  bits_put_bytes(run_, slice_.rbsp);
 }
 
 void PassThrough::finish() {

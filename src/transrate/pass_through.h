@@ -42,6 +42,7 @@ class PassThrough {
 
  private:
   const char* add(std::span<const uint8_t> unit);
+  void add_in_front(std::span<const uint8_t> delimiter);
   const char* read_slice(std::span<const uint8_t> unit);
   bool begins_picture(const StreamSlice& slice) const;
   void begin_picture();

@@ -140,7 +140,21 @@ TEST(CodedStreams, PassThroughUnitByUnit) {
     EXPECT_EQ(session.picture_types(), clip.types);
     const auto statistics = session.stream.last<EncoderStatisticsMessage>(H264OUT_MESSAGE_ENCODER_STATISTICS);
     EXPECT_EQ(statistics.frames_coded, kFrames);
+    EXPECT_EQ(statistics.kilobits, 8 * static_cast<double>(clip.bytes.size()) / 1000);
   }
+}
+
+TEST(CodedStreams, PassThroughWithTheDelimiterInFront) {
+  const Clip clip(1);
+  constexpr uint8_t kDelimiter[] = {0, 0, 0, 1, 9}, kPicParams[] = {0, 0, 0, 1, 0x68};
+  ASSERT_EQ(find_bytes(clip.bytes, kDelimiter), clip.bytes.begin());
+  Bytes misplaced = clip.bytes;
+  std::rotate(misplaced.begin(), misplaced.begin() + 6, find_bytes(misplaced, kPicParams));
+  ASSERT_FALSE(misplaced == clip.bytes);
+  Session session(quick_settings());
+  EXPECT_TRUE(session.put(misplaced, H264OUT_STREAM_PASS));
+  EXPECT_TRUE(session.done());
+  EXPECT_TRUE(session.stream.bytes == clip.bytes);
 }
 
 TEST(CodedStreams, AreCodedAgainInPiecesOfAnySize) {
