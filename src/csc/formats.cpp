@@ -261,7 +261,8 @@ std::optional<CscPlaneLayout> csc_plane_layout(uint32_t fourcc, uint32_t width, 
   const int64_t chroma_rows = info.plane_rows(1, height);
   const int64_t second = luma * round_up(height, unit);
   const int64_t third =
-      second + (code.placement == CscFourcc::kSideBySide ? luma / 2 : chroma * round_up(chroma_rows, unit));
+      second +
+      (code.placement == CscFourcc::kSideBySide ? std::abs(luma) / 2 : chroma * round_up(chroma_rows, unit));
 
   CscPlaneLayout layout{width, height, fourcc, info.planes()};
   const int64_t lines[] = {luma, chroma, chroma};
@@ -271,9 +272,12 @@ std::optional<CscPlaneLayout> csc_plane_layout(uint32_t fourcc, uint32_t width, 
                           ? second + luma * chroma_rows
                           : offsets[layout.planes - 1] + lines[layout.planes - 1] * last_rows;
   if (std::abs(end) > INT32_MAX) return std::nullopt;
+  // In a frame that is stored bottom-up, the first row of a plane is its last one in memory. So between the
+  // first rows of luma and chroma there is a line of chroma more, and one of luma less.
+  const int64_t shift = luma < 0 ? chroma - luma : 0;
   for (uint32_t plane = 0; plane < layout.planes; plane++) {
     layout.line_size[plane] = static_cast<int32_t>(lines[plane]);
-    layout.offset[plane] = static_cast<int32_t>(offsets[plane]);
+    layout.offset[plane] = static_cast<int32_t>(offsets[plane] + (plane > 0 ? shift : 0));
   }
   layout.size = static_cast<uint32_t>(std::abs(end));
   return layout;
