@@ -17,7 +17,7 @@
 #include "settings.h"
 #include "signals.h"
 #include "statistics_file.h"
-#include "stream_file.h"
+#include "user_data_reader.h"
 
 namespace {
 
@@ -39,12 +39,18 @@ bool ends_well(const std::string& fault, bool has_frames, const std::string& if_
   return reason.empty();
 }
 
+// Says so if something in a coded stream can't be used, and returns false then.
+bool is_intact(const std::string& stream, const std::string& damage) {
+  if (!damage.empty()) say("h264enc: parts of " + stream + " are left out; the first error was: " + damage);
+  return damage.empty();
+}
+
 // The functions that encode return false if the stream is finished, but lacks something of the input.
 
 bool encode(const Options& options) {
   FrameReader reader(options.input, options.raw);
-  std::optional<StreamFile> side_stream;
-  if (!options.user_data_from.empty()) side_stream.emplace(options.user_data_from);
+  std::optional<UserDataReader> user_data;
+  if (!options.user_data_from.empty()) user_data.emplace(options.user_data_from);
   const VideoFormat& format = reader.format();
   const EncoderSettings settings = make_settings(options, format);
   catch_signals();
@@ -75,17 +81,17 @@ bool encode(const Options& options) {
       records[count++] = reconstruction->next_preview();
     }
     ExternalData side_data = {};
-    if (side_stream) {
-      const std::span<const uint8_t> unit = side_stream->read_access_unit();
-      side_data = {H264OUT_EXTERNAL_STREAM, H264OUT_STREAM_USER_DATA, static_cast<uint32_t>(unit.size()),
-                   unit.data(), nullptr};
+    if (user_data) {
+      const std::span<const uint8_t> units = user_data->read_frame();
+      side_data = {H264OUT_EXTERNAL_STREAM, H264OUT_STREAM_USER_DATA, static_cast<uint32_t>(units.size()),
+                   units.data(), nullptr};
       frame_options |= H264OUT_FRAME_EXTERNAL_DATA;
       records[count++] = &side_data;
     }
     session.put_frame(frame, format, frame_options, records.data(),
                       "the encoder refuses frame " + std::to_string(frames));
   }
-  const bool whole = ends_well(reader.fault(), frames != 0, "the input has no frames");
+  bool whole = ends_well(reader.fault(), frames != 0, "the input has no frames");
   session.finish();
 
   if (reconstruction) reconstruction->keep();
@@ -102,6 +108,7 @@ bool encode(const Options& options) {
     warn_of_size(bit_rate, settings.bit_rate);
   if (whole && statistics && !statistics->had_same_pictures())
     say("warning: --pass 1 had another number of pictures: both passes need the same video");
+  if (user_data && !is_intact("the user data", user_data->damage())) whole = false;
   return whole;
 }
 
@@ -113,7 +120,7 @@ bool put_stream(const Options& options) {
     format.frames = options.raw->frames;
     format.seconds = options.raw->seconds;
   }
-  StreamFile input(options.input);
+  InputFile input(options.input);
   const EncoderSettings settings = make_settings(options, format);
   catch_signals();
   std::optional<RecodedPictureWriter> pictures;
@@ -124,10 +131,11 @@ bool put_stream(const Options& options) {
   session.start(pictures ? H264OUT_INIT_PICTURE_HOOK : 0, session_records);
   const uint16_t mode = options.stream == Options::kRecode ? H264OUT_STREAM_RECODE : H264OUT_STREAM_PASS;
   int64_t input_size = 0;
-  for (std::span<const uint8_t> bytes; !(bytes = input.read_piece()).empty();) {
-    input_size += static_cast<int64_t>(bytes.size());
-    if (is_y4m(bytes)) throw Failure("the input is a .y4m file, not an H.264 stream");
-    session.put_stream(mode, bytes);
+  std::vector<uint8_t> piece(1 << 16);
+  while (const size_t size = input.read(piece.data(), piece.size())) {
+    if (is_y4m({piece.data(), size})) throw Failure("the input is a .y4m file, not an H.264 stream");
+    session.put_stream(mode, {piece.data(), size});
+    input_size += static_cast<int64_t>(size);
   }
   session.end_stream();
   const bool whole = ends_well(
@@ -143,9 +151,7 @@ bool put_stream(const Options& options) {
     warn_of_size(bit_rate, *options.bitrate);
     warn_of_filler(session.progress().bytes(), input_size);
   }
-  if (session.damage().empty()) return whole;
-  say("h264enc: parts of the input are left out; the first error was: " + session.damage());
-  return false;
+  return is_intact("the input", session.damage()) && whole;
 }
 
 bool run(const Options& options) {

@@ -40,8 +40,7 @@ stream. - is standard input or output.
   --recode              make an H.264 stream smaller: it is coded again at --bitrate, with the same motion;
                         --rate is that of a stream that doesn't tell its own (25)
   --pass-through        deliver an H.264 stream as it is
-  --user-data-from FILE the SEI user data of this H.264 stream goes with the frames, access unit by access
-                        unit
+  --user-data-from FILE the SEI user data of this H.264 stream goes with the frames, in display order
 )";
 
 int64_t parse_number(const std::string& text, const std::string& what, int64_t min, int64_t max) {

@@ -142,6 +142,16 @@ grep -q warning said
 "$h264enc" --recode --bitrate 5M file.264 recoded.264 2>said
 grep -q filler said
 
+# User data goes with the frame that is displayed at the same time, though B pictures come late and each field has its
+# own. Here it is the number of the frame.
+"$h264enc" "${raw[@]}" --structure 1 --set adaptive_b_frames=0 --set reordering_delay=4 --set b_slice_pyramid=1 \
+  --set b_slice_reference=1 --set write_au_delimiters=1 --messages log forty.yuv file.264 2>said
+perl -e 'undef $/; @number = (<STDIN> =~ / 0x100 \d+ \d+ (\d+)/g); $_ = <>;
+         s/(\0\0\x01\x09.)/$1 . "\0\0\x01\x06\x05\x11" . "h" x 16 . chr(1 + shift @number) . "\x80"/gse; print' \
+  file.264 <log >marked.264
+"$h264enc" "${raw[@]}" --set reordering_delay=1 --user-data-from marked.264 forty.yuv file.264 2>said
+[ "$(perl -e 'undef $/; $_ = <>; print map { ord() . " " } /h{16}(.)/gs' file.264)" = "$(printf '%d ' {1..40}{,})" ]
+
 # The second pass notices another video.
 "$h264enc" "${raw[@]}" --pass 1 forty.yuv planned.264 2>said
 "$h264enc" "${raw[@]}" --pass 2 forty.yuv planned.264 2>said
@@ -184,6 +194,7 @@ exec 4>&-
 "$h264enc" "${raw[@]}" --qp 20 five.yuv file.264 2>said
 head -c $((2 * frame + 100)) five.yuv >cut.yuv
 head -c $(($(stat -c %s file.264) - 200)) file.264 >cut.264
+perl -e 'undef $/; $_ = <>; s/(\0\0\x01\x41)../$1\0\0/s; print' file.264 >damaged.264  # the header of a slice
 while IFS='|' read -r input frames options expected; do
   rm -f new.*
   status=0
@@ -196,6 +207,7 @@ while IFS='|' read -r input frames options expected; do
 done <<END
 cut.yuv|2|${raw[*]}|middle of a frame; finishing the stream
 cut.264|4|--recode --bitrate 10M|parts of the input are left out
+five.yuv|5|${raw[*]} --user-data-from damaged.264|parts of the user data are left out
 END
 rm new.*
 
@@ -242,10 +254,13 @@ refuses "${raw[@]}" --pass 2 five.yuv new.264
 echo damaged >new.264.stats
 refuses "${raw[@]}" --pass 2 five.yuv new.264
 refuses "${raw[@]}" missing.yuv new.264
+gzip -c file.264 >five.264.gz
 refuses --recode --bitrate 1M header.y4m new.264
 grep -q 'is a .y4m file' said
 refuses /dev/null new.264
 grep -q empty said
+refuses "${raw[@]}" --user-data-from five.264.gz five.yuv new.264
+grep -q 'no pictures' said
 refuses five.yuv new.264
 refuses --recode file.264 new.264
 refuses --recode --bitrate 1M --performance 3 file.264 new.264
