@@ -21,13 +21,10 @@
 
 namespace {
 
-void warn_of_size(double bit_rate, int32_t wanted) {
-  if (bit_rate > 1.1 * wanted) say("warning: the stream can't be made as small as the bit rate asks");
-}
-
-void warn_of_filler(int64_t size, int64_t input_size) {
-  if (static_cast<double>(size) > 1.1 * static_cast<double>(input_size))
-    say("warning: the input has less than --bitrate, so the stream is larger: the rest is filler");
+// Says so if something in a coded stream can't be used, and returns false then.
+bool is_intact(const std::string& stream, const std::string& damage) {
+  if (!damage.empty()) say("h264enc: parts of " + stream + " are left out; the first error was: " + damage);
+  return damage.empty();
 }
 
 // What has been read is coded and kept, also if the input ends before its time: by a signal, or by a fault.
@@ -39,10 +36,48 @@ bool ends_well(const std::string& fault, bool has_frames, const std::string& if_
   return reason.empty();
 }
 
-// Says so if something in a coded stream can't be used, and returns false then.
-bool is_intact(const std::string& stream, const std::string& damage) {
-  if (!damage.empty()) say("h264enc: parts of " + stream + " are left out; the first error was: " + damage);
-  return damage.empty();
+void warn_of_size(double bit_rate, int32_t wanted) {
+  if (bit_rate > 1.1 * wanted) say("warning: the stream can't be made as small as the bit rate asks");
+}
+
+void warn_of_filler(int64_t size, int64_t input_size) {
+  if (static_cast<double>(size) > 1.1 * static_cast<double>(input_size))
+    say("warning: the input has less than --bitrate, so the stream is larger: the rest is filler");
+}
+
+void sum_up(const Options& options, const EncoderSettings& settings, const Progress& progress) {
+  const bool aims_at_rate =
+      settings.bit_rate_mode == H264OUT_RATE_CBR || settings.bit_rate_mode == H264OUT_RATE_VBR;
+  std::string remark;
+  if (aims_at_rate && !options.bitrate && !options.sets("bit_rate"))
+    remark = " (without --bitrate, the type aims at " + std::to_string(settings.bit_rate / 1000) + ")";
+  const double bit_rate = progress.summarize(remark);
+  // A short video may well have another rate, since its first picture takes many bits.
+  if (aims_at_rate && progress.average_quant() > settings.max_quant - 2)
+    warn_of_size(bit_rate, settings.bit_rate);
+}
+
+// Puts a frame with one record for each option that is set, in the order of frame.h. `reconstruction` and
+// `user_data` are there if they are wanted.
+void put_frame(Session& session, const uint8_t* frame, const VideoFormat& format,
+               const std::string& complaint, std::optional<ReconstructionWriter>& reconstruction,
+               std::optional<UserDataReader>& user_data) {
+  std::array<void*, 2> records = {};
+  size_t count = 0;
+  uint32_t frame_options = 0;
+  if (reconstruction) {
+    frame_options |= H264OUT_FRAME_RECONSTRUCTED_PREVIEW;
+    records[count++] = reconstruction->next_preview();
+  }
+  ExternalData side_data = {};
+  if (user_data) {
+    const std::span<const uint8_t> units = user_data->read_frame();
+    side_data = {H264OUT_EXTERNAL_STREAM, H264OUT_STREAM_USER_DATA, static_cast<uint32_t>(units.size()),
+                 units.data(), nullptr};
+    frame_options |= H264OUT_FRAME_EXTERNAL_DATA;
+    records[count++] = &side_data;
+  }
+  session.put_frame(frame, format, frame_options, records.data(), complaint);
 }
 
 // The functions that encode return false if the stream is finished, but lacks something of the input.
@@ -51,8 +86,7 @@ bool encode(const Options& options) {
   FrameReader reader(options.input, options.raw);
   std::optional<UserDataReader> user_data;
   if (!options.user_data_from.empty()) user_data.emplace(options.user_data_from);
-  const VideoFormat& format = reader.format();
-  const EncoderSettings settings = make_settings(options, format);
+  const EncoderSettings settings = make_settings(options, reader.format());
   catch_signals();
 
   std::optional<ReconstructionWriter> reconstruction;
@@ -72,44 +106,19 @@ bool encode(const Options& options) {
   for (; frames < options.frames; ++frames) {
     const uint8_t* const frame = reader.read();
     if (frame == nullptr) break;
-    // One record for each option that is set, in the order of frame.h.
-    std::array<void*, 2> records = {};
-    size_t count = 0;
-    uint32_t frame_options = 0;
-    if (reconstruction) {
-      frame_options |= H264OUT_FRAME_RECONSTRUCTED_PREVIEW;
-      records[count++] = reconstruction->next_preview();
-    }
-    ExternalData side_data = {};
-    if (user_data) {
-      const std::span<const uint8_t> units = user_data->read_frame();
-      side_data = {H264OUT_EXTERNAL_STREAM, H264OUT_STREAM_USER_DATA, static_cast<uint32_t>(units.size()),
-                   units.data(), nullptr};
-      frame_options |= H264OUT_FRAME_EXTERNAL_DATA;
-      records[count++] = &side_data;
-    }
-    session.put_frame(frame, format, frame_options, records.data(),
-                      "the encoder refuses frame " + std::to_string(frames));
+    put_frame(session, frame, reader.format(), "the encoder refuses frame " + std::to_string(frames),
+              reconstruction, user_data);
   }
-  bool whole = ends_well(reader.fault(), frames != 0, "the input has no frames");
+  const bool whole = ends_well(reader.fault(), frames != 0, "the input has no frames");
   session.finish();
 
   if (reconstruction) reconstruction->keep();
   if (statistics) statistics->keep();
   session.keep();
-  const bool aims_at_rate =
-      settings.bit_rate_mode == H264OUT_RATE_CBR || settings.bit_rate_mode == H264OUT_RATE_VBR;
-  const bool has_default_rate = aims_at_rate && !options.bitrate && !options.sets("bit_rate");
-  const std::string default_rate =
-      " (without --bitrate, the type aims at " + std::to_string(settings.bit_rate / 1000) + ")";
-  const double bit_rate = session.progress().summarize(has_default_rate ? default_rate : "");
-  // A short video may well have another rate, since its first picture takes many bits.
-  if (aims_at_rate && session.progress().average_quant() > settings.max_quant - 2)
-    warn_of_size(bit_rate, settings.bit_rate);
+  sum_up(options, settings, session.progress());
   if (whole && statistics && !statistics->had_same_pictures())
     say("warning: --pass 1 had another number of pictures: both passes need the same video");
-  if (user_data && !is_intact("the user data", user_data->damage())) whole = false;
-  return whole;
+  return (!user_data || is_intact("the user data", user_data->damage())) && whole;
 }
 
 // Gives a coded stream to the encoder, piece by piece. The encoder's settings need the size of some video,
