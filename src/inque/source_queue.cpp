@@ -183,6 +183,9 @@ void src_queue_c::decide_arrived() {
     lock.lock();
   }
   looking_ahead_ = false;
+  const bool failed = failed_;
+  lock.unlock();
+  if (failed) pool_.look_again();  // the host may wait for a slot
 }
 
 void src_queue_c::place(src_frame_c& frame) {
@@ -235,6 +238,7 @@ void src_queue_c::publish() {
 
 void src_queue_c::Flush() {
   look_ahead_task_.join();
+  if (failed_) throw std::bad_alloc();  // frames that were accepted are lost
   if (src_frame_c* last = window_.Advance(nullptr)) arrange(*last);
   finish_group(true);
   order_.ForgetReferences();

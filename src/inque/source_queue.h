@@ -57,7 +57,7 @@ class src_queue_c {
   void Update(const InternalSettings& settings);
 
   // Ends the input: all frames so far become ready. Returns at once. More frames may follow; they begin with
-  // an IDR picture.
+  // an IDR picture. Throws std::bad_alloc if frames are lost because memory has run out.
   void Flush();
 
   // Returns the next frame in coding order, or null. Never blocks. Frames are held back as look-ahead until

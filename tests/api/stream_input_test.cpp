@@ -603,6 +603,7 @@ HostFunction scarce_host(const char* name) {
   return std::strcmp(name, "free") == 0 ? reinterpret_cast<HostFunction>(std::free) : silent_host(name);
 }
 
+// A shortage either does no harm, or a call fails.
 TEST(CodedStreams, SurviveEveryShortageOfMemory) {
   const Clip clip(1, quick_settings(), 3);
   const EncoderSettings settings = quick_settings();
@@ -616,11 +617,16 @@ TEST(CodedStreams, SurviveEveryShortageOfMemory) {
                          static_cast<uint32_t>(clip.bytes.size()), clip.bytes.data(), nullptr};
     void* const records[] = {&data};
     mallocs_left = i;
-    const bool put = h264OutVideoPutFrame(encoder.get(), nullptr, 0, 0, 0, 0, H264OUT_FRAME_EXTERNAL_DATA,
-                                          records) == H264OUT_OK;
+    bool put = h264OutVideoPutFrame(encoder.get(), nullptr, 0, 0, 0, 0, H264OUT_FRAME_EXTERNAL_DATA,
+                                    records) == H264OUT_OK;
+    for (int frame = 0; frame < 3; ++frame) put &= SmallPicture(2, frame).put(encoder.get()) == H264OUT_OK;
     const bool done = h264OutVideoDone(encoder.get(), 0) == H264OUT_OK;
     ran_out = mallocs_left <= 0;
-    EXPECT_EQ(put && done, !ran_out) << i;
+    const bool good = put && done;
+    EXPECT_TRUE(good || ran_out) << i;
+    if (good) {
+      EXPECT_EQ(stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO).size(), 6u) << i;
+    }
   }
 }
 
