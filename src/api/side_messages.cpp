@@ -70,7 +70,7 @@ PictureInfoMessage picture_info_message(const InternalSettings& settings, const 
   message.frame_number = record.display_count / 2;
   message.repeats_field = record.pic_struct >= kShowTopBottomTop ? 1 : 0;
   message.top_field_first = settings.TopFieldFirst;
-  message.frame_picture = settings.InterlaceMode != kFieldCoding ? 1 : 0;
+  message.frame_picture = record.field ? 0 : 1;
   return message;
 }
 

@@ -190,6 +190,7 @@ OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {
   record.scene_code = source.type_request;
   record.pic_struct = picture.pic_struct;
   record.idr = picture.is(kPicIdr);
+  record.field = settings.InterlaceMode == kFieldCoding;
   record.has_sps = job.headers.has_sps;
   record.has_pps = job.headers.has_pps;
   record.bytes_before_pps = static_cast<uint32_t>(job.headers.pps_begin);

@@ -179,6 +179,7 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
   }
   record.picture_type = info.type;
   record.idr = info.idr;
+  record.field = info.field;
   record.display_count = times.display_number + settings_.PicNumOffset;
   record.coding_count = times.coding_number + settings_.PicNumOffset;
   const auto host_field = [&](uint32_t tick) {

@@ -41,6 +41,7 @@ struct OutputRecord {
   int32_t scene_code = 0;  // TypeRequest of the frame
   uint32_t pic_struct = 0;
   bool idr = false;
+  bool field = false;
   bool has_sps = false, has_pps = false;
   uint32_t bytes_before_pps = 0;
   bool has_timing = false, has_buffering_period = false;

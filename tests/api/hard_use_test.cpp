@@ -18,6 +18,8 @@
 #include <thread>
 #include <vector>
 
+#include "recording_stream.h"
+#include "small_pictures.h"
 #include "watchdog.h"
 
 namespace {
@@ -58,7 +60,6 @@ template <int Host>
 void count_error(const char*, ...) {
   ++services[Host].errors;
 }
-void print_nothing(const char*, ...) {}
 
 template <int Host>
 HostFunction get_rc(const char* name) {
@@ -71,7 +72,18 @@ HostFunction get_rc(const char* name) {
 }
 constexpr HostGetRc kGetRc[kHosts] = {get_rc<0>, get_rc<1>, get_rc<2>};
 
-using Encoder = std::unique_ptr<EncoderInstance, decltype(&h264OutVideoFree)>;
+// The access units of a stream, which hosts put in place of frames.
+const std::vector<std::vector<uint8_t>>& coded_units() {
+  static const auto units = [] {
+    RecordingStream stream;
+    const Encoder encoder = make_encoder(quick_settings());
+    h264OutVideoInit(encoder.get(), &stream, 0, nullptr);
+    for (int i = 0; i < 8; ++i) SmallPicture(1, i).put(encoder.get());
+    h264OutVideoDone(encoder.get(), 0);
+    return stream.access_units();
+  }();
+  return units;
+}
 
 // Checks the output of a session: which frames have come out, and whether the bytes are those that were
 // announced. Its functions run on the encoder's thread, and its results are read when no picture is on its
@@ -267,7 +279,9 @@ class HardHost {
     for (int i = pick(120); i > 0; --i) {
       watchdog_.moved();
       const int32_t action = pick(400);
-      if (action < 370) {
+      if (action < 4) {
+        whole = put_stream(encoder, session) && whole;
+      } else if (action < 370) {
         const int64_t frame = ++next_frame_;
         const bool accepted = put_frame(encoder, frame) == H264OUT_OK;
         EXPECT_TRUE(running || !accepted);
@@ -366,11 +380,33 @@ class HardHost {
     add(odd && one_in(2), H264OUT_FRAME_PIC_STRUCT, &pic_struct);
     ExternalData external{static_cast<uint16_t>(one_in(2) ? H264OUT_EXTERNAL_ACCESS_UNIT : pick(16)),
                           static_cast<uint16_t>(pick(4)), any() % 5000, samples_.data(), nullptr};
+    if (external.type == H264OUT_EXTERNAL_STREAM) external.mode = H264OUT_STREAM_USER_DATA;  // with a frame
     add(odd && one_in(8), H264OUT_FRAME_EXTERNAL_DATA, &external);
     if (one_in(20)) options |= H264OUT_FRAME_REQUEST_IDR;
     if (one_in(20)) return put_odd_frame(encoder, options, records.data());
     return h264OutVideoPutFrame(encoder, &samples_[static_cast<size_t>(pick(3000))], 0, kWidth, kHeight,
                                 H264OUT_FOURCC_I420, options, records.data());
+  }
+
+  // Puts the beginning of a coded stream, whose last picture may be cut off. A call that fails can have lost
+  // pictures of the calls before. Returns false if one did.
+  bool put_stream(EncoderInstance* encoder, Session& session) {
+    const uint16_t mode = one_in(2) ? H264OUT_STREAM_PASS : H264OUT_STREAM_RECODE;
+    const auto count = static_cast<size_t>(1 + pick(static_cast<int32_t>(coded_units().size())));
+    bool good = true;
+    for (size_t i = 0; i < count; ++i) {
+      const std::vector<uint8_t>& unit = coded_units()[i];
+      const bool cut = i + 1 == count && one_in(3);
+      ExternalData piece = {H264OUT_EXTERNAL_STREAM, mode,
+                            static_cast<uint32_t>(cut ? unit.size() / 2 : unit.size()), unit.data(), nullptr};
+      time_stamp_ = {++next_frame_ * kFrameTicks, {}, H264OUT_TIME_27MHZ};
+      session.accepted.push_back(next_frame_);
+      void* const records[] = {&time_stamp_, &piece};
+      good &=
+          h264OutVideoPutFrame(encoder, nullptr, 0, 0, 0, 0,
+                               H264OUT_FRAME_TIME_STAMP | H264OUT_FRAME_EXTERNAL_DATA, records) == H264OUT_OK;
+    }
+    return good;
   }
 
   // A number that is mostly small, but sometimes as large as it can be.
