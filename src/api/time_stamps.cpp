@@ -58,7 +58,9 @@ TimeStamps::TimeStamps(const InternalSettings& settings)
     : field_pictures_(settings.InterlaceMode == kFieldCoding),
       clock_{frame_ticks(settings)},
       earlier_clock_(clock_),
-      decoding_delay_(decoding_delay(settings)) {}
+      decoding_delay_(decoding_delay(settings)),
+      anchors_{settings.PulldownFieldOffset, settings.PulldownFieldOffset},
+      last_decoding_(settings.PulldownFieldOffset) {}
 
 void TimeStamps::follow_frame_rate(const InternalSettings& settings, int32_t frame) {
   if (frame_ticks(settings) == clock_.frame_ticks) return;
@@ -83,7 +85,12 @@ PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* h
     // An anchor is decoded when the one before it is shown. Where fields are coded, each of them consists of
     // two pictures.
     decoded = anchors_[field_pictures_ ? 0 : 1];
-    if (decoded - 2 > last_decoding_) decoded = last_decoding_ + (field_pictures_ ? 1 : 2);
+    if (decoded - 2 > last_decoding_) {
+      // That leaves a gap. The picture comes right behind the one before it, unless the display runs faster
+      // than the pictures follow one another, as with pull-down: then it keeps its distance from the display.
+      const int32_t next = last_decoding_ + (field_pictures_ ? 1 : 2);
+      decoded = std::min(decoded, std::max(next, record.decoding_count - decoding_delay_ - 2));
+    }
     anchors_[0] = anchors_[1];
     anchors_[1] = shown;
   } else {

@@ -75,8 +75,8 @@ class TimeStamps {
   const bool field_pictures_;
   Clock clock_, earlier_clock_;  // since the last change of the frame rate, and before it
   int32_t decoding_delay_;
-  int32_t anchors_[2] = {};  // display counts of the last I and P pictures, the newest last
-  int32_t last_decoding_ = 0;
+  int32_t anchors_[2];  // display counts of the last I and P pictures, the newest last
+  int32_t last_decoding_;
   CompleteDisplay display_;
   std::optional<PictureTime> last_;
 };

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "records/source_frame.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {
@@ -61,6 +62,8 @@ TEST(TimeStamps, NeverLateAndNeverBack) {
     const Pattern& pattern;
   };
   constexpr int64_t kHostStart = 1'000'000'000;
+  constexpr int64_t kFrameTicks = 27'000'000 / 25;
+  constexpr int32_t kOffset = 36'000 * 50;  // the first frame is shown at ten o'clock
   std::mt19937 random(1);
   for (const Case& c : {Case{0, 0, kInOrder}, Case{1, 0, kReferences}, Case{1, 1, kPyramid}}) {
     for (int32_t mode = 0; mode <= 8; ++mode) {
@@ -71,10 +74,11 @@ TEST(TimeStamps, NeverLateAndNeverBack) {
         settings.BFramesReference = c.references;
         settings.PyramidCoding = c.pyramid;
         settings.PulldownMode = mode;
+        settings.PulldownFieldOffset = kOffset;
         TimeStamps own(settings), even(settings), with_gaps(settings);
 
         constexpr int kFrames = 60;
-        std::vector<int32_t> shown = {0};
+        std::vector<int32_t> shown = {kOffset};
         std::vector<int64_t> host_times = {kHostStart};
         for (int i = 1; i < kFrames; ++i) {
           shown.push_back(shown.back() + fields_shown(mode, i - 1));
@@ -85,6 +89,9 @@ TEST(TimeStamps, NeverLateAndNeverBack) {
         int newest = -1;
         OutputRecord record;
         record.settings = &settings;
+        record.decoding_count = kOffset;
+        // The gap stays as short as the order of the pictures asks for.
+        const int64_t longest = (b_pictures + 1) * kFrameTicks * (pulldown_triples_frames(mode) ? 6 : 4);
         for (const int frame : coding_order(kFrames, b_pictures, c.pattern, random)) {
           record.picture_type = frame > newest ? kPictureP : kPictureB;
           newest = std::max(newest, frame);
@@ -93,6 +100,7 @@ TEST(TimeStamps, NeverLateAndNeverBack) {
           const PictureTime time = own.next(record, nullptr);
           ASSERT_LE(time.decoding, time.presentation);
           ASSERT_GE(time.decoding, last.decoding);
+          ASSERT_LE(time.presentation - time.decoding, longest);
 
           FrameTimeStamp host{kHostStart + time.presentation, {}, H264OUT_TIME_27MHZ};
           if (mode == 0) {
