@@ -206,7 +206,8 @@ typedef struct EncoderSettings {
   int32_t pic_order_cnt_type; /* 0, or 2 without B pictures */
   int32_t poc_flag;           /* bottom_field_pic_order_in_frame_present_flag */
   int32_t fixed_frame_rate;   /* fixed_frame_rate_flag of the VUI */
-  int32_t fixed_frame_rate_2; /* write num_units_in_tick doubled, for field timing */
+  int32_t fixed_frame_rate_2; /* write num_units_in_tick doubled, except for field pairs and with
+                                 video_pulldown_flag 1, 2 and 6 */
   int32_t frame_packing_arrangement_mode; /* 0: none, 1 to 5: frame_packing_arrangement_type 0 to 4 */
   /* Name and version of the encoder as SEI user data: 0: no, 1: yes, 2: with the mark "DS". */
   int32_t stream_creation_product_info;

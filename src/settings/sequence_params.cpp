@@ -6,6 +6,7 @@
 
 #include "settings/aspect_ratio.h"
 #include "settings/frame_buffers.h"
+#include "settings/frame_timing.h"
 #include "settings/hrd_scale.h"
 #include "settings/levels.h"
 #include "settings/scaling_lists.h"
@@ -62,6 +63,12 @@ HrdParams hrd_params(const InternalSettings& settings) {
   return hrd;
 }
 
+// Whether every picture is shown for whole frame periods.
+bool shows_whole_frames(const InternalSettings& settings) {
+  return settings.InterlaceMode != kFieldCoding && !pulldown_from_24_to_30(settings.PulldownMode) &&
+         settings.PulldownMode != kPulldownByFrame;
+}
+
 void set_timing(VuiParams& vui, const InternalSettings& settings) {
   vui.num_units_in_tick = settings.NumUnitsInTick;
   vui.time_scale = 2u * settings.TimeScale;
@@ -71,7 +78,8 @@ void set_timing(VuiParams& vui, const InternalSettings& settings) {
     vui.time_scale /= divisor;
   }
   vui.fixed_frame_rate_flag = settings.FixedFrameRate != 0;
-  vui.field_timing = settings.FieldTiming != 0;
+  // Delays count ticks, so none may last half a frame.
+  vui.field_timing = settings.FieldTiming != 0 && shows_whole_frames(settings);
 }
 
 void set_hrd(VuiParams& vui, const InternalSettings& settings) {

@@ -95,6 +95,18 @@ TEST(CodingParams, TimingIsOfFieldsAndReduced) {
   EXPECT_EQ(timing(24000, 2002, 16), std::pair(48000u, 2002u)) << "1seg keeps its terms";
 }
 
+// Its delays count frame periods.
+TEST(CodingParams, FieldTimingNeedsPicturesThatLastWholeFrames) {
+  const auto acts = [](PictureCoding coding, int32_t pulldown) {
+    return derive([=](auto& s) { s.FieldTiming = 1, s.InterlaceMode = coding, s.PulldownMode = pulldown; })
+        ->seq.vui.field_timing;
+  };
+  for (const PictureCoding coding : {kFrameCoding, kMbaffCoding})
+    for (int32_t pulldown = 0; pulldown <= 8; ++pulldown)
+      EXPECT_EQ(acts(coding, pulldown), pulldown != 1 && pulldown != 2 && pulldown != 6) << pulldown;
+  EXPECT_FALSE(acts(kFieldCoding, 0));
+}
+
 TEST(CodingParams, HrdParametersHoldTheRates) {
   const auto hrd = [](int32_t type, int32_t scale) {
     InternalSettings settings;
