@@ -140,7 +140,8 @@ void src_queue_c::accept(src_frame_c& frame) {
   frame.input_number = next_number_++;
   frame.changes_range = std::exchange(last_full_range_, full_range_) != full_range_;
   if (frame.changes_range) frame.type_request = kRequestIdr;  // whatever the host has asked for
-  frame.pic_struct = pic_struct_of_frame(settings, frame.input_number, frame.pic_struct);
+  // Top and bottom fields also alternate across a flush.
+  frame.pic_struct = pic_struct_of_frame(settings, flushed_frames_ + frame.input_number, frame.pic_struct);
   frame.field_count = field_count_of(frame.pic_struct);
   frame.timing.tick = next_tick_;
   next_tick_ += frame.field_count;
@@ -243,7 +244,7 @@ void src_queue_c::Flush() {
   finish_group(true);
   order_.ForgetReferences();
   types_.Restart();
-  next_number_ = 0;
+  flushed_frames_ += std::exchange(next_number_, 0);
 
   const std::lock_guard lock(mutex_);
   publish();

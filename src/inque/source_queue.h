@@ -104,23 +104,24 @@ class src_queue_c {
   std::pmr::vector<Owned<src_frame_c>> slots_;  // made when they are first needed
   InputPreparation preparation_;
   CMasking masking_;
-  Owned<frame_analysis_i> analysis_;  // *
-  SceneWindow window_;                // *
-  TypeDecision types_;                // *
-  CodingOrder order_;                 // *
+  Owned<frame_analysis_i> analysis_;          // *
+  SceneWindow window_;                        // *
+  TypeDecision types_;                        // *
+  CodingOrder order_;                         // *
   std::pmr::vector<src_frame_c*> looked_at_;  // * those that the task has taken from `arrived_`
-  std::pmr::vector<src_frame_c*> decided_;  // * in coding order, not published yet
-  UserDataList idr_user_data_;              // * for the next IDR frame
+  std::pmr::vector<src_frame_c*> decided_;    // * in coding order, not published yet
+  UserDataList idr_user_data_;                // * for the next IDR frame
   int32_t next_number_ = 0;
+  int32_t flushed_frames_ = 0;  // before the last flush
   uint32_t next_tick_;
   int32_t full_range_, last_full_range_;  // of the next frame, and of the one before
 
-  mutable std::mutex mutex_;  // guards what follows, and src_frame_c::in_use
+  mutable std::mutex mutex_;                // guards what follows, and src_frame_c::in_use
   std::pmr::vector<src_frame_c*> arrived_;  // in display order, not looked at yet
   bool looking_ahead_ = false;              // the task runs
   bool failed_ = false;                     // it ran out of memory
   std::pmr::vector<src_frame_c*> ready_;    // in coding order
-  int32_t taken_ = 0;                     // by the consumer, not yet released
+  int32_t taken_ = 0;                       // by the consumer, not yet released
   bool flushed_ = false;
   bool aborted_ = false;
 

@@ -41,13 +41,13 @@ int32_t displayed_fields(int32_t pulldown_mode, int32_t frames) {
   }
 }
 
-uint8_t pic_struct_of_frame(const InternalSettings& settings, int32_t input_number, uint8_t wish) {
+uint8_t pic_struct_of_frame(const InternalSettings& settings, int32_t frame, uint8_t wish) {
   // Frames show two and three fields in turn, and top and bottom fields alternate all the time. The first row
   // begins with a bottom field, the second one with a top field.
   static constexpr uint8_t kPulldown[2][4] = {
       {kShowBottomTop, kShowBottomTopBottom, kShowTopBottom, kShowTopBottomTop},
       {kShowTopBottom, kShowTopBottomTop, kShowBottomTop, kShowBottomTopBottom}};
-  const int32_t phase = settings.PicNumOffset / 2 + input_number;
+  const int32_t phase = settings.PicNumOffset / 2 + frame;
   const int top_first = settings.TopFieldFirst != 0;
   switch (settings.PulldownMode) {
     case kPulldownTwoThree:

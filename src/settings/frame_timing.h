@@ -27,9 +27,9 @@ bool pulldown_triples_frames(int32_t mode);  // it shows some or all frames thre
 // The number of field periods for which the first `frames` frames are displayed.
 int32_t displayed_fields(int32_t pulldown_mode, int32_t frames);
 
-// The PicStruct of a frame, which follows from the pull-down mode. `wish` is the host's, for the mode that
-// leaves it to the host.
-uint8_t pic_struct_of_frame(const InternalSettings& settings, int32_t input_number, uint8_t wish);
+// The PicStruct of the frame with this number since the start. It follows from the pull-down mode. `wish` is
+// the host's, for the mode that leaves it to the host.
+uint8_t pic_struct_of_frame(const InternalSettings& settings, int32_t frame, uint8_t wish);
 
 // The number of field periods for which a frame is shown (DeltaTfiDivisor, Table E-6).
 uint32_t field_count_of(uint8_t pic_struct);

@@ -7,6 +7,7 @@
 
 #include "api/watchdog.h"
 #include "inque/queue_fixture.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {
@@ -140,6 +141,28 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
       }
     }
     host.join();
+  }
+}
+
+// Each field that is shown has another parity than the one before it.
+TEST(SourceQueue, GoesOnWithPullDownBehindAFlush) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 0;
+  for (const int32_t mode : {kPulldownTwoThree, kPulldownThreeTwo}) {
+    settings.PulldownMode = mode;
+    QueueUnderTest test(coding_params(settings));
+    const TestPicture picture;
+    bool top = true;
+    for (const int frames : {1, 2, 3, 4}) {
+      for (int i = 0; i < frames; ++i) EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kOk);
+      test.queue->Flush();
+      while (SourceFrame* frame = test.queue->GetFrame()) {
+        const uint8_t shown = frame->pic_struct;
+        EXPECT_EQ(shown == kShowTopBottom || shown == kShowTopBottomTop, top) << frame->input_number;
+        top = top == (frame->field_count % 2 == 0);
+        test.queue->ReleaseFrame(frame);
+      }
+    }
   }
 }
 
