@@ -50,7 +50,8 @@ void sum_up(const Options& options, const EncoderSettings& settings, const Progr
       settings.bit_rate_mode == H264OUT_RATE_CBR || settings.bit_rate_mode == H264OUT_RATE_VBR;
   std::string remark;
   if (aims_at_rate && !options.bitrate && !options.sets("bit_rate"))
-    remark = " (without --bitrate, the type aims at " + std::to_string(settings.bit_rate / 1000) + ")";
+    remark =
+        " (without --bitrate, the type aims at " + std::to_string((settings.bit_rate + 500) / 1000) + ")";
   const double bit_rate = progress.summarize(remark);
   // A short video may well have another rate, since its first picture takes many bits.
   if (aims_at_rate && progress.average_quant() > settings.max_quant - 2)

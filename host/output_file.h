@@ -1,4 +1,4 @@
-// A file that appears under its name only when it is whole.
+// A file that appears under its name only when it is whole. Until then, its name ends with ".part".
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
-// What SIGINT and SIGTERM do. The first one ends the input, so that the stream is finished and kept; the
-// second one ends the program.
+// What SIGINT and SIGTERM do. The first one ends the input, so that the stream is finished and kept. The
+// second one ends the program at once, and what is written until then stays in the unfinished files
+// (output_file.h).
 #pragma once
 
 // To be called when there is something to keep: until then, the first signal ends the program.
