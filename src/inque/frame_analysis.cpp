@@ -48,7 +48,7 @@ class avc_frame_analysis_c final : public frame_analysis_i {
                       bool alone) override;
 
  private:
-  using VectorField = std::pmr::vector<AnalysisVector>;  // in raster order
+  using VectorField = std::pmr::vector<MotionVector>;  // in raster order
 
   // The luma plane of the reference as it is, and the plane that is searched for weighted prediction: the
   // same with weights that bring its brightness and contrast near the frame's. Both are null without a

@@ -10,136 +10,32 @@ namespace {
 
 // Below this cost, the prediction is good enough and the search ends. The same amount is taken off every
 // result, because differences as small as that are noise.
-constexpr int32_t kEarlyExit = 256;
+constexpr uint32_t kEarlyExit = 256;
 
-constexpr int kLargeDiamondSteps = 8;
+constexpr int kMaxSteps = 8;  // in large diamonds
 
-// Returns what one component of a vector difference costs, in units of the SAD: its bits, with a factor of
-// 0.8 in 8-bit fixed point, times the lambda of QP 25.
-int32_t difference_cost(int difference) {
+// What one component of a vector difference costs, in units of the SAD: its bits, with a factor of 0.8 in
+// 8-bit fixed point, times the lambda of QP 25.
+constexpr int kMaxDifference = 2 * 511;  // across the largest window
+constexpr auto kDifferenceCosts = [] {
   constexpr int kLambda = 4, kFactor = 205;
-  const int bits =
-      difference == 0 ? 1 : 2 * std::bit_width(4u * static_cast<unsigned>(std::abs(difference))) + 1;
-  return (bits * kFactor >> 8) * kLambda;
-}
+  std::array<uint8_t, 2 * kMaxDifference + 1> costs{};
+  for (int d = 0; d <= kMaxDifference; ++d) {
+    const int bits = 2 * std::bit_width(4u * static_cast<unsigned>(d)) + 1;
+    costs[kMaxDifference + d] = costs[kMaxDifference - d] = (bits * kFactor >> 8) * kLambda;
+  }
+  return costs;
+}();
 
 int16_t median(int16_t a, int16_t b, int16_t c) {
   return std::max(std::min(a, b), std::min(std::max(a, b), c));
 }
 
-bool is_near(AnalysisVector a, AnalysisVector b) {
+bool is_near(MotionVector a, MotionVector b) {
   return std::abs(a.x - b.x) <= 2 && std::abs(a.y - b.y) <= 2;
 }
 
-AnalysisVector sum(AnalysisVector a, AnalysisVector b) {
-  return {static_cast<int16_t>(a.x + b.x), static_cast<int16_t>(a.y + b.y)};
-}
-
 }  // namespace
-
-// The vectors that a search may try: they stay inside the padded plane, and within the search range.
-template <class Pixel>
-struct MotionCost<Pixel>::Window {
-  int x_min, x_max, y_min, y_max;
-
-  AnalysisVector clamp(AnalysisVector v) const {
-    return {static_cast<int16_t>(std::clamp<int>(v.x, x_min, x_max)),
-            static_cast<int16_t>(std::clamp<int>(v.y, y_min, y_max))};
-  }
-  bool holds(AnalysisVector v, int reach) const {
-    return v.x >= x_min + reach && v.x <= x_max - reach && v.y >= y_min + reach && v.y <= y_max - reach;
-  }
-};
-
-// The search for one block.
-template <class Pixel>
-struct MotionCost<Pixel>::Search {
-  const MotionCost& setup;
-  const Window& window;
-  const Pixel* block;
-  const Pixel* origin;       // of the block in the reference
-  AnalysisVector predicted;  // the median of the neighbours' vectors
-  AnalysisVector best = predicted;
-  int32_t best_cost = INT32_MAX;
-
-  std::array<AnalysisVector, 5> candidates = {};
-  size_t candidate_count = 0, checked = 0;
-
-  void add_candidate(AnalysisVector v) {
-    v = window.clamp(v);
-    for (size_t i = 0; i < candidate_count; ++i)
-      if (is_near(v, candidates[i])) return;
-    candidates[candidate_count++] = v;
-  }
-
-  int32_t vector_cost(AnalysisVector v) const {
-    return difference_cost(v.x - predicted.x) + difference_cost(v.y - predicted.y);
-  }
-
-  const Pixel* at(AnalysisVector v) const { return origin + v.y * setup.stride_ + v.x; }
-
-  bool improves(AnalysisVector v, uint32_t sad) {
-    const int32_t cost = static_cast<int32_t>(sad) + vector_cost(v);
-    if (cost >= best_cost) return false;
-    best = v;
-    best_cost = cost;
-    return true;
-  }
-
-  // Tests the candidates added since the last call, until one is good enough. Returns whether none is.
-  bool check_candidates() {
-    for (; checked < candidate_count && best_cost >= kEarlyExit; ++checked) {
-      const AnalysisVector v = candidates[checked];
-      improves(v, setup.kernels_.sad.strided[kWidth16](block, at(v), 16, setup.stride_, 16));
-    }
-    return best_cost >= kEarlyExit;
-  }
-
-  // Tries `count` points of a diamond around `centre`, from index `first` on. Returns the index of the best
-  // one, or -1 if none improves the cost.
-  template <size_t N>
-  int check_points(AnalysisVector centre, const std::array<AnalysisVector, N>& diamond, int first,
-                   int count) {
-    const auto point = [&](int i) { return sum(centre, diamond[static_cast<size_t>(i) % N]); };
-    int best_point = -1;
-    for (int i = first; i < first + count; i += 4) {
-      const int last = first + count - 1;
-      const Pixel* blocks[4];
-      for (int j = 0; j < 4; ++j) blocks[j] = at(point(std::min(i + j, last)));
-      uint32_t sads[4];
-      setup.kernels_.sad.four[kWidth16](sads, block, blocks, setup.stride_, 16);
-      for (int j = i; j <= std::min(i + 3, last); ++j)
-        if (improves(point(j), sads[j - i])) best_point = j % static_cast<int>(N);
-    }
-    return best_point;
-  }
-
-  void large_diamonds();
-  void small_diamond();
-};
-
-template <class Pixel>
-void MotionCost<Pixel>::Search::large_diamonds() {
-  // Points with an even index lie on an axis, the others on a diagonal.
-  constexpr int kPoints = 8;
-  static constexpr std::array<AnalysisVector, kPoints> kDiamond = {
-      {{0, 2}, {-1, 1}, {-2, 0}, {-1, -1}, {0, -2}, {1, -1}, {2, 0}, {1, 1}}};
-  int first = 0, count = kPoints;
-  for (int step = 0; step < kLargeDiamondSteps && window.holds(best, 3); ++step) {
-    const int direction = check_points(best, kDiamond, first, count);
-    if (direction < 0) break;
-    // Only the points next to the direction taken are new.
-    const int reach = direction % 2 == 0 ? 2 : 1;
-    first = direction - reach + kPoints;
-    count = 2 * reach + 1;
-  }
-}
-
-template <class Pixel>
-void MotionCost<Pixel>::Search::small_diamond() {
-  static constexpr std::array<AnalysisVector, 4> kDiamond = {{{-1, 0}, {0, -1}, {1, 0}, {0, 1}}};
-  if (window.holds(best, 2)) check_points(best, kDiamond, 0, 4);
-}
 
 template <class Pixel>
 MotionCost<Pixel>::MotionCost(const PixelKernels<Pixel>& kernels, const PlaneGeometry& luma, int line_shift,
@@ -153,7 +49,7 @@ MotionCost<Pixel>::MotionCost(const PixelKernels<Pixel>& kernels, const PlaneGeo
       search_range_(search_range) {}
 
 template <class Pixel>
-typename MotionCost<Pixel>::Window MotionCost<Pixel>::window_at(int column, int row) const {
+MotionWindow MotionCost<Pixel>::window_at(int column, int row) const {
   const int x = 16 * column, y = 16 * row;
   const int reach = margin_ - 3;
   return {std::max(-reach - x, -search_range_), std::min(width_ + reach - 16 - x, search_range_),
@@ -162,33 +58,46 @@ typename MotionCost<Pixel>::Window MotionCost<Pixel>::window_at(int column, int 
 
 template <class Pixel>
 int32_t MotionCost<Pixel>::inter_cost(const Pixel* block, const Pixel* plane, int column, int row,
-                                      AnalysisVector* vectors) const {
-  const Window window = window_at(column, row);
+                                      MotionVector* vectors) const {
+  const MotionWindow window = window_at(column, row);
+  const auto clamped = [&](MotionVector v) { return window.clamped(v.x, v.y); };
   const bool has_left = column > 0, has_above = row > 0;
-  const AnalysisVector left = has_left ? window.clamp(vectors[column - 1]) : AnalysisVector{};
-  const AnalysisVector* const row_above = vectors - columns_;
-  const AnalysisVector above = has_above ? window.clamp(row_above[column]) : AnalysisVector{};
-  const AnalysisVector above_left =
-      has_left && has_above ? window.clamp(row_above[column - 1]) : AnalysisVector{};
+  const MotionVector* const row_above = vectors - columns_;
+  const MotionVector left = has_left ? clamped(vectors[column - 1]) : MotionVector{};
+  const MotionVector above = has_above ? clamped(row_above[column]) : MotionVector{};
+  const MotionVector above_left = has_left && has_above ? clamped(row_above[column - 1]) : MotionVector{};
+  const MotionVector predicted = {median(left.x, above.x, above_left.x),
+                                  median(left.y, above.y, above_left.y)};
 
-  Search search{.setup = *this,
-                .window = window,
-                .block = block,
-                .origin = plane + 16 * (row * stride_ + column),
-                .predicted = {median(left.x, above.x, above_left.x), median(left.y, above.y, above_left.y)}};
-  search.add_candidate(search.predicted);
-  if (search.check_candidates()) {
-    if (has_left) search.add_candidate(left);
-    if (has_above) search.add_candidate(above);
-    if (has_left && has_above) search.add_candidate(above_left);
-    search.add_candidate({});
-    if (search.check_candidates()) {
-      search.large_diamonds();
-      search.small_diamond();
-    }
+  const uint8_t* const costs = kDifferenceCosts.data() + kMaxDifference;
+  VectorSearch<Pixel> search(kernels_, window,
+                             {.source = block,
+                              .width = kWidth16,
+                              .height = 16,
+                              .plane = plane + 16 * (row * stride_ + column),
+                              .step = stride_,
+                              .column_costs = costs - predicted.x,
+                              .row_costs = costs - predicted.y});
+  search.test(predicted);
+  MotionVector tested[5] = {predicted};
+  int count = 1;
+  const auto try_candidate = [&](MotionVector v) {
+    const auto is_near_v = [v](MotionVector other) { return is_near(v, other); };
+    if (search.cost() < kEarlyExit || std::any_of(tested, tested + count, is_near_v)) return;
+    search.test(v);
+    tested[count++] = v;
+  };
+  if (has_left) try_candidate(left);
+  if (has_above) try_candidate(above);
+  if (has_left && has_above) try_candidate(above_left);
+  try_candidate({});
+  if (search.cost() >= kEarlyExit) {
+    search.walk(kLargeDiamond, 3, kMaxSteps);
+    search.walk(kSmallDiamond, 2, 1);
   }
-  vectors[column] = search.best;
-  return std::max(1, search.best_cost - search.vector_cost(search.best) - kEarlyExit);
+  vectors[column] = search.best();
+  const uint32_t difference = search.cost() - search.vector_cost(search.best());
+  return std::max(1, static_cast<int32_t>(difference) - static_cast<int32_t>(kEarlyExit));
 }
 
 template class MotionCost<uint8_t>;

@@ -3,15 +3,10 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "pixel/kernels.h"
+#include "pixel/vector_search.h"
 #include "settings/plane_geometry.h"
 
 namespace h264out {
-
-// A motion vector in whole samples.
-struct AnalysisVector {
-  int16_t x = 0, y = 0;
-};
 
 // Estimates what a 16x16 block costs when it is predicted from another picture. The vector comes from a quick
 // search: candidates from the neighbours, a descent in large diamonds, and one small diamond. Of both
@@ -26,12 +21,10 @@ class MotionCost {
   // the reference. `vectors` are those of the macroblock's row, with the row above in front of them: the
   // search begins with the vectors of the neighbours, and stores the one that it finds.
   int32_t inter_cost(const Pixel* block, const Pixel* plane, int column, int row,
-                     AnalysisVector* vectors) const;
+                     MotionVector* vectors) const;
 
  private:
-  struct Window;
-  struct Search;
-  Window window_at(int column, int row) const;
+  MotionWindow window_at(int column, int row) const;
 
   const PixelKernels<Pixel>& kernels_;
   const int columns_;

@@ -9,6 +9,7 @@
 #include "h264/mb_info.h"
 #include "pixel/dct8x8.h"
 #include "pixel/kernels.h"
+#include "pixel/vector_search.h"
 #include "records/picture.h"
 #include "residual/kernels.h"
 #include "slice/decision_switches.h"

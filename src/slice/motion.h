@@ -98,17 +98,4 @@ struct SearchCandidates {
   int count = 0;
 };
 
-// Vectors allowed for a macroblock, in whole samples.
-struct MotionWindow {
-  int min_x, max_x, min_y, max_y;
-
-  MotionVector clamped(int x, int y) const {
-    return {static_cast<int16_t>(std::max(min_x, std::min(x, max_x))),
-            static_cast<int16_t>(std::max(min_y, std::min(y, max_y)))};
-  }
-  bool holds(int x, int y, int margin = 0) const {
-    return ((x - margin - min_x) | (max_x - margin - x) | (y - margin - min_y) | (max_y - margin - y)) >= 0;
-  }
-};
-
 }  // namespace h264out
