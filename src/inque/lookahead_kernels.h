@@ -11,14 +11,10 @@ namespace h264out {
 // 9 or 10 bits.
 template <class Pixel>
 struct LookaheadKernels {
-  // Estimates the bits of a packed 16x16 block with a packed prediction, from the lengths of its quantised
-  // Hadamard coefficients in four 8x8 blocks. `weights` are the multipliers of the quantiser, by horizontal
-  // and vertical frequency.
-  uint32_t (*residual_bits)(const Pixel* block, const Pixel* prediction, const uint16_t weights[64]);
-
-  // Returns the same for a macroblock of a picture whose 8x8 blocks are predicted from their neighbours in
-  // the source: from the column to the left, from the row above, or by their mean. To that it adds what it
-  // takes to tell the modes. `neutral` takes the place of samples that are missing.
+  // Estimates the bits of an intra macroblock, from the lengths of its quantised Hadamard coefficients. Each
+  // of its 8x8 blocks is predicted from its neighbours in the source, whichever fits best: from the row
+  // above, from the column to the left, or by their mean. `neutral` takes the place of samples that are
+  // missing. `weights` are the multipliers of the quantiser, by horizontal and vertical frequency.
   uint32_t (*intra_cost)(const Pixel* mb, ptrdiff_t stride, bool has_left, bool has_top, int neutral,
                          const uint16_t weights[64]);
 };

@@ -71,76 +71,87 @@ H264OUT_INLINE uint32_t bits_of(I16 (&rows)[8], const uint16_t weights[64]) {
   return (sum.left() + 1) / 2 + (sum.right() + 1) / 2;
 }
 
+// Two 8x8 blocks side by side, and their neighbours.
+struct BlockPair {
+  I16 rows[8], left[8], top;
+};
+
 template <typename Pixel>
-uint32_t residual_bits(const Pixel* block, const Pixel* prediction, const uint16_t weights[64]) {
-  uint32_t bits = 0;
-  for (int i = 0; i < 256; i += 128) {
-    I16 rows[8];
-    for (int y = 0; y < 8; ++y)
-      rows[y] = to_i16(load<16>(block + i + 16 * y, 0)) - to_i16(load<16>(prediction + i + 16 * y, 0));
-    bits += bits_of<Pixel>(rows, weights);
+H264OUT_INLINE BlockPair load_blocks(const Pixel* first, ptrdiff_t stride, bool has_left, bool has_top,
+                                     int neutral) {
+  const auto missing = static_cast<int16_t>(neutral);
+  BlockPair blocks;
+  blocks.top = has_top ? to_i16(load<16>(first - stride, 0)) : splat(missing);
+  for (int y = 0; y < 8; ++y, first += stride) {
+    blocks.rows[y] = to_i16(load<16>(first, 0));
+    blocks.left[y] = has_left ? first_of_halves(to_i16(load<16>(first - 1, 0)))
+                              : splat_halves(missing, static_cast<int16_t>(first[7]));
   }
-  return bits;
+  return blocks;
 }
 
-struct HalfSums {
+// One number for each of the two blocks.
+struct PairSums {
   uint32_t of[2];
 };
-H264OUT_INLINE HalfSums sums_of_halves(const I16& a) {
+H264OUT_INLINE PairSums sums_of_halves(const I16& a) {
   LaneSum sum;
   sum.add(a);
   return {{sum.left(), sum.right()}};
 }
 
+// `predict(y)` returns the prediction of row y.
+template <typename Predict>
+H264OUT_INLINE PairSums measure_sads(const BlockPair& blocks, Predict predict) {
+  I16 sads{};
+  for (int y = 0; y < 8; ++y) sads = sads + abs(blocks.rows[y] - predict(y));
+  return sums_of_halves(sads);
+}
+
+// Returns the rounded mean of the neighbours of each block.
+H264OUT_INLINE I16 means_of(const BlockPair& blocks) {
+  I16 column{};
+  for (const I16& left : blocks.left) column = column + left;
+  alignas(32) int16_t columns[16];
+  store(columns, column);
+  const PairSums above = sums_of_halves(blocks.top);
+  const auto mean = [&](int i) {
+    return static_cast<int16_t>((columns[8 * i] + static_cast<int>(above.of[i]) + 8) >> 4);
+  };
+  return splat_halves(mean(0), mean(1));
+}
+
 template <typename Pixel>
 uint32_t intra_cost(const Pixel* mb, ptrdiff_t stride, bool has_left, bool has_top, int neutral,
                     const uint16_t weights[64]) {
-  enum Mode { kFromTop, kFromLeft, kMean };  // numbered as they are sent
+  enum Mode { kFromTop, kFromLeft, kMean };  // what a mode takes depends on its distance from the last one
   uint32_t cost = 4;
   int last_mode = kMean;
-  const I16 missing = splat(static_cast<int16_t>(neutral));
-  for (int i = 0; i < 2; ++i, mb += 8 * stride) {
-    const bool top_exists = has_top || i > 0;
-    const I16 top = top_exists ? to_i16(load<16>(mb - stride, 0)) : missing;
-    I16 rows[8], left[8], left_sum{}, from_top{}, from_left{}, from_mean{};
-    for (int y = 0; y < 8; ++y) {
-      const Pixel* const row = mb + y * stride;
-      rows[y] = to_i16(load<16>(row, 0));
-      left[y] = has_left ? first_of_halves(to_i16(load<16>(row - 1, 0)))
-                         : splat_halves(static_cast<int16_t>(neutral), static_cast<int16_t>(row[7]));
-      left_sum = left_sum + left[y];
-      from_top = from_top + abs(rows[y] - top);
-      from_left = from_left + abs(rows[y] - left[y]);
-    }
-    // Every lane of left_sum holds the sum of its half's column.
-    alignas(32) int16_t column_sums[16];
-    store(column_sums, left_sum);
-    const HalfSums above = sums_of_halves(top);
-    const auto mean = [&](int half) {
-      return static_cast<int16_t>((column_sums[8 * half] + static_cast<int>(above.of[half]) + 8) >> 4);
-    };
-    const I16 means = splat_halves(mean(0), mean(1));
-    for (int y = 0; y < 8; ++y) from_mean = from_mean + abs(rows[y] - means);
-
-    const HalfSums top_sads = sums_of_halves(from_top), left_sads = sums_of_halves(from_left),
-                   mean_sads = sums_of_halves(from_mean);
+  for (int lower = 0; lower < 2; ++lower) {
+    const bool top_exists = has_top || lower != 0;
+    BlockPair blocks = load_blocks(mb + lower * 8 * stride, stride, has_left, top_exists, neutral);
+    const I16 means = means_of(blocks);
+    const PairSums from_top = measure_sads(blocks, [&](int) { return blocks.top; }),
+                   from_left = measure_sads(blocks, [&](int y) { return blocks.left[y]; }),
+                   from_mean = measure_sads(blocks, [&](int) { return means; });
     int16_t takes_top[2], takes_left[2];
-    for (int half = 0; half < 2; ++half) {
+    for (int i = 0; i < 2; ++i) {
       // At equal cost the mean is preferred, and then the row above.
-      uint32_t least = mean_sads.of[half];
+      uint32_t least = from_mean.of[i];
       int mode = kMean;
-      if (top_exists && top_sads.of[half] < least) least = top_sads.of[half], mode = kFromTop;
-      if ((has_left || half > 0) && left_sads.of[half] < least) mode = kFromLeft;
-      takes_top[half] = mode == kFromTop ? -1 : 0;
-      takes_left[half] = mode == kFromLeft ? -1 : 0;
+      if (top_exists && from_top.of[i] < least) least = from_top.of[i], mode = kFromTop;
+      if ((has_left || i > 0) && from_left.of[i] < least) mode = kFromLeft;
+      takes_top[i] = mode == kFromTop ? -1 : 0;
+      takes_left[i] = mode == kFromLeft ? -1 : 0;
       cost += static_cast<uint32_t>(mode > last_mode ? mode - last_mode : last_mode - mode);
       last_mode = mode;
     }
-    const I16 top_mask = splat_halves(takes_top[0], takes_top[1]),
-              left_mask = splat_halves(takes_left[0], takes_left[1]);
-    const I16 fixed = means ^ masked(top ^ means, top_mask);
-    for (int y = 0; y < 8; ++y) rows[y] = rows[y] - (fixed ^ masked(left[y] ^ fixed, left_mask));
-    cost += bits_of<Pixel>(rows, weights);
+    const I16 use_top = splat_halves(takes_top[0], takes_top[1]),
+              use_left = splat_halves(takes_left[0], takes_left[1]);
+    const I16 other = means ^ masked(blocks.top ^ means, use_top);
+    for (int y = 0; y < 8; ++y)
+      blocks.rows[y] = blocks.rows[y] - (other ^ masked(blocks.left[y] ^ other, use_left));
+    cost += bits_of<Pixel>(blocks.rows, weights);
   }
   return cost;
 }
@@ -148,8 +159,7 @@ uint32_t intra_cost(const Pixel* mb, ptrdiff_t stride, bool has_left, bool has_t
 }  // namespace
 
 template <typename Pixel>
-extern constexpr LookaheadKernels<Pixel> kLookaheadKernels = {.residual_bits = residual_bits<Pixel>,
-                                                              .intra_cost = intra_cost<Pixel>};
+extern constexpr LookaheadKernels<Pixel> kLookaheadKernels = {.intra_cost = intra_cost<Pixel>};
 
 template const LookaheadKernels<uint8_t> kLookaheadKernels<uint8_t>;
 template const LookaheadKernels<uint16_t> kLookaheadKernels<uint16_t>;

@@ -138,7 +138,7 @@ void predict_chroma(Pixel* dst, const Pixel* src, ptrdiff_t src_stride, int widt
 template <int W, typename Pixel>
 void predict_both_columns(Pixel* dst, const Pixel* cb, const Pixel* cr, ptrdiff_t stride, int height, int dx,
                           int dy) {
-  if ((dx | dy) == 0) {
+  if (dx == 0 && dy == 0) {
     for (int y = 0; y < height; ++y) {
       std::memcpy(dst + 8 * y, cb + y * stride, W * sizeof(Pixel));
       std::memcpy(dst + kCbToCr + 8 * y, cr + y * stride, W * sizeof(Pixel));
@@ -186,25 +186,24 @@ void fill_b_and_j(Pixel* area, const Pixel* src, ptrdiff_t stride, int run_strid
   }
 }
 
-// The columns of the area from number 15 on, for a macroblock. Another run of sixteen columns would be filled
-// for them, so here each lane is a row. The rows are read and written apart, since what has just been stored
-// in pieces takes long to load.
+// The last columns of a macroblock's area: 15 and 16 of planes g and h, 15 of planes b and j. Filled like the
+// others, they would take as long as sixteen. So here each lane is a row; there are two runs of sixteen rows,
+// which overlap. What is stored in single samples takes long to load as a vector, so all reading comes first.
 template <typename Pixel>
 class LastColumns {
-  using T = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
-  static constexpr int kHeight = 16, kRows = kHeight + kAreaExtraRows;
+  static constexpr int kRows = kAreaMaxHeight + kAreaExtraRows;  // of planes g and b, from row -3 on
+  static constexpr int kLowerRows = kAreaMaxHeight + 1;          // of planes h and j, from row -1 on
 
  public:
   // `src` is the sample in column 15 and row 0.
   H264OUT_INLINE void read(const Pixel* src, ptrdiff_t stride, int max) {
-    for (int first = 0; first <= kAreaExtraRows; first += kAreaExtraRows) {
-      I16 columns[8];  // from 11 on
+    for (int first = 0; first <= kRows - kLanes; first += kRows - kLanes) {
+      I16 columns[8];
       load_columns(columns, src + (first - 3) * stride - 4, 8 * stride, stride);
-      const auto column = [&](int x) { return widen_to<Wide<Pixel>>(columns[x - 11]); };
-      const Wide<Pixel> sums =
-          six_tap(column(13), column(14), column(15), column(16), column(17), column(18));
-      store(g_[0] + first, column(15));
-      store(g_[1] + first, column(16));
+      const auto column = [&](int x) { return widen_to<Wide<Pixel>>(columns[4 + x]); };
+      const Wide<Pixel> sums = six_tap(column(-2), column(-1), column(0), column(1), column(2), column(3));
+      store(g_[0] + first, column(0));
+      store(g_[1] + first, column(1));
       store(sums_ + first, sums);
       store<16>(b_ + first, 0, round_half_sample(sums, max));
     }
@@ -212,16 +211,19 @@ class LastColumns {
 
   // `area` is the place of that sample in plane g.
   H264OUT_INLINE void write(Pixel* area, int max) const {
-    Pixel h[2][kHeight + 1], j[kHeight + 1];  // from row -1 on
-    for (int first = 0; first < 2; ++first) {
+    Pixel h[2][kLowerRows], j[kLowerRows];
+    for (int first = 0; first <= kLowerRows - kLanes; first += kLowerRows - kLanes) {
+      Wide<Pixel> rows[6];
+      const auto load_rows = [&](const auto* from) {
+        for (int y = 0; y < 6; ++y) rows[y] = load(from + first + y);
+      };
       for (int x = 0; x < 2; ++x) {
-        const auto row = [&](int y) { return load(g_[x] + first + y); };
+        load_rows(g_[x]);
         store<16>(h[x] + first, 0,
-                  round_half_sample(six_tap(row(0), row(1), row(2), row(3), row(4), row(5)), max));
+                  round_half_sample(six_tap(rows[0], rows[1], rows[2], rows[3], rows[4], rows[5]), max));
       }
-      Wide<Pixel> sums[6];
-      for (int y = 0; y < 6; ++y) sums[y] = load(sums_ + first + y);
-      store<16>(j + first, 0, round_centre_sample(sums, max));
+      load_rows(sums_);
+      store<16>(j + first, 0, round_centre_sample(rows, max));
     }
     for (int y = 0; y < kRows; ++y) {
       Pixel* const to = area + (y - 3) * kAreaPitch;
@@ -229,16 +231,17 @@ class LastColumns {
       to[1] = static_cast<Pixel>(g_[1][y]);
       to[kAreaPlane] = b_[y];
     }
-    for (int y = 0; y <= kHeight; ++y) {
-      Pixel* const to = area + (y - 1) * kAreaPitch;
-      to[2 * kAreaPlane] = h[0][y];
-      to[2 * kAreaPlane + 1] = h[1][y];
-      to[3 * kAreaPlane] = j[y];
+    for (int y = 0; y < kLowerRows; ++y) {
+      Pixel* const to = area + (y - 1) * kAreaPitch + 2 * kAreaPlane;
+      to[0] = h[0][y];
+      to[1] = h[1][y];
+      to[kAreaPlane] = j[y];
     }
   }
 
  private:
-  alignas(64) T g_[2][kRows], sums_[kRows];
+  using Number = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
+  alignas(64) Number g_[2][kRows], sums_[kRows];
   Pixel b_[kRows];
 };
 

@@ -152,9 +152,7 @@ uint32_t measure_cb_and_cr(const Pixel* a, const Pixel* b, ptrdiff_t stride, int
     return Satd::measure_both<W>(a, b, stride, height);
   } else {
     // Two rows without a gap are read as one.
-    if (W == 8 && stride == 8 && height % 8 == 0)
-      return measure_strided<Metric, 16>(a, b, 16, 16, height / 2) +
-             measure_strided<Metric, 16>(a + kCbToCr, b + kCbToCr, 16, 16, height / 2);
+    if (W == 8 && stride == 8 && height % 8 == 0) return measure_cb_and_cr<Metric, 16>(a, b, 16, height / 2);
     return measure_strided<Metric, W>(a, b, stride, stride, height) +
            measure_strided<Metric, W>(a + kCbToCr, b + kCbToCr, stride, stride, height);
   }
@@ -219,7 +217,8 @@ uint32_t lower_part_minima(uint16_t minima[8], const Sum& above, const Sum& belo
 }
 
 #ifndef H264OUT_LEVEL_plain
-// The same for 8-bit samples in vectors. Even the sum of half a block stays below 1 << 15 there.
+// The same for 8-bit samples in vectors, with one part in each lane. Even the sum of half a block stays below
+// 1 << 15 there.
 inline __m128i sums_of_parts(const ByteDifferenceSum& above, const ByteDifferenceSum& below) {
   const __m128i quadrants = _mm_packs_epi32(above.halves(), below.halves());  // in 32-bit lanes
   const __m128i halves = _mm_add_epi32(_mm_shuffle_epi32(quadrants, _MM_SHUFFLE(2, 0, 1, 0)),
@@ -232,11 +231,16 @@ inline void lower_minima(uint16_t minima[8], __m128i parts) {
   store_runs<16>(minima, 0, _mm_sub_epi16(old, _mm_subs_epu16(old, parts)));
 }
 
+// Adds the upper and the lower half.
+inline uint32_t whole_sum(__m128i parts) {
+  return _mm_extract_epi16(parts, 6) + _mm_extract_epi16(parts, 7);
+}
+
 inline uint32_t lower_part_minima(uint16_t minima[8], const ByteDifferenceSum& above,
                                   const ByteDifferenceSum& below) {
   const __m128i parts = sums_of_parts(above, below);
   lower_minima(minima, parts);
-  return _mm_extract_epi16(parts, 6) + _mm_extract_epi16(parts, 7);
+  return whole_sum(parts);
 }
 #endif
 
@@ -255,31 +259,35 @@ uint32_t sad_with_part_minima(const Pixel* block, const Pixel* ref, ptrdiff_t re
 template <typename Pixel>
 void four_sads_with_part_minima(uint32_t results[4], const Pixel* block, const Pixel* const refs[4],
                                 ptrdiff_t ref_stride, uint16_t minima[8]) {
-#ifndef H264OUT_LEVEL_plain
-  if constexpr (sizeof(Pixel) == 1) {
-    const Pixel* const at[4] = {refs[0], refs[1], refs[2], refs[3]};
-    ptrdiff_t offset = 0;
-    ByteDifferenceSum halves[2][4];
-#pragma GCC unroll 2
-    for (int half = 0; half < 2; ++half) {
-#pragma GCC unroll 4
-      for (int y = 8 * half; y < 8 * half + 8; ++y) {
-        const Narrow<Pixel> row = load<16>(block + 16 * y, 0);
-        for (int i = 0; i < 4; ++i) halves[half][i].add_differences(row, load<16>(at[i] + offset, 0));
-        offset += ref_stride;
-      }
-    }
-    __m128i parts[4];
-    for (int i = 0; i < 4; ++i) {
-      parts[i] = sums_of_parts(halves[0][i], halves[1][i]);
-      results[i] = _mm_extract_epi16(parts[i], 6) + _mm_extract_epi16(parts[i], 7);
-    }
-    lower_minima(minima, _mm_min_epi16(_mm_min_epi16(parts[0], parts[1]), _mm_min_epi16(parts[2], parts[3])));
-    return;
-  }
-#endif
   for (int i = 0; i < 4; ++i) results[i] = sad_with_part_minima(block, refs[i], ref_stride, minima);
 }
+
+#ifndef H264OUT_LEVEL_plain
+// With 8-bit samples, each row of the block is loaded once for all four.
+template <>
+inline void four_sads_with_part_minima(uint32_t results[4], const uint8_t* block,
+                                       const uint8_t* const refs[4], ptrdiff_t ref_stride,
+                                       uint16_t minima[8]) {
+  const uint8_t* const at[4] = {refs[0], refs[1], refs[2], refs[3]};
+  ptrdiff_t offset = 0;
+  ByteDifferenceSum halves[2][4];
+#pragma GCC unroll 2
+  for (int half = 0; half < 2; ++half) {
+#pragma GCC unroll 4
+    for (int y = 8 * half; y < 8 * half + 8; ++y) {
+      const U8 row = load<16>(block + 16 * y, 0);
+      for (int i = 0; i < 4; ++i) halves[half][i].add_differences(row, load<16>(at[i] + offset, 0));
+      offset += ref_stride;
+    }
+  }
+  __m128i parts[4];
+  for (int i = 0; i < 4; ++i) {
+    parts[i] = sums_of_parts(halves[0][i], halves[1][i]);
+    results[i] = whole_sum(parts[i]);
+  }
+  lower_minima(minima, _mm_min_epi16(_mm_min_epi16(parts[0], parts[1]), _mm_min_epi16(parts[2], parts[3])));
+}
+#endif
 
 }  // namespace
 }  // namespace h264out::H264OUT_LEVEL

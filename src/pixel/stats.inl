@@ -9,14 +9,8 @@ namespace {
 
 template <typename Pixel>
 uint32_t sad_to_value(const Pixel* row, int value, int count) {
-  Pixel values[16];
-  for (Pixel& v : values) v = static_cast<Pixel>(value);
-  const Narrow<Pixel> all = load<16>(values, 0);
-  DifferenceSum<Pixel> vectors;
-  int x = 0;
-  for (; x + 16 <= count; x += 16) vectors.add_differences(load<16>(row + x, 0), all);
-  uint32_t sum = vectors.total();
-  for (; x < count; ++x) sum += row[x] < value ? value - row[x] : row[x] - value;
+  uint32_t sum = 0;
+  for (int x = 0; x < count; ++x) sum += row[x] < value ? value - row[x] : row[x] - value;
   return sum;
 }
 

@@ -100,7 +100,17 @@ H264OUT_INLINE uint32_t write_levels(int16_t* groups, const I16 (&levels)[N], co
                           : write_band<false>(groups, stored, lanes, quant.cabac);
 }
 
-// Does the same for one block alone.
+// Quantises the coefficients of a band, and writes its levels if there are any.
+template <int N, typename Lane>
+H264OUT_INLINE uint32_t quantise_band(int16_t* groups, I16 (&levels)[N], const Lane (&c)[N],
+                                      const QuantRows& rows, const QuantParams& quant) {
+  const int fraction_bits = quant.qp_per + N / 8;
+  if (leaves_nothing<N>(c, rows, fraction_bits)) return 0;
+  quantise<N>(levels, c, rows, fraction_bits);
+  return write_levels(groups, levels, quant);
+}
+
+// Writes the levels of one block alone.
 template <int N>
 H264OUT_INLINE uint32_t write_block(int16_t* groups, const BlockLevels<N>& levels, const QuantParams& quant) {
   if (!any_lane(union_of(levels))) return 0;
@@ -135,12 +145,8 @@ H264OUT_INLINE uint32_t code_band(Pixel* recon, const Pixel* src, const Pixel* p
   const QuantRows& rows = quant.set[1];
   Wide<Pixel> c[N];
   I16 levels[N];
-  uint32_t bits = 0;
   forward<16>(c, src, kInMacroblock, pred, kInMacroblock);
-  if (!leaves_nothing<N>(c, rows, quant.qp_per + N / 8)) {
-    quantise<N>(levels, c, rows, quant.qp_per + N / 8);
-    bits = write_levels(groups, levels, quant);
-  }
+  const uint32_t bits = quantise_band(groups, levels, c, rows, quant);
   if (bits) {
     dequantise(c, levels, rows, quant.qp_per);
     reconstruct<16>(recon, kInMacroblock, pred, kInMacroblock, c, quant.max_sample);
@@ -203,15 +209,6 @@ bool quantise_dc(int32_t* c, int count, const QuantRows& rows, int qp_per, int l
   using Product = std::conditional_t<sizeof(Pixel) == 1, uint32_t, uint64_t>;
   const Product factor = rows.quant_mul[0], offset = Product{rows.round_off[0]} << (qp_per + 1);
   const int shift = 16 + qp_per;
-  Product largest = 0;
-  for (int i = 0; i < count; ++i) {
-    const Product magnitude = c[i] < 0 ? -c[i] : c[i];
-    largest = magnitude > largest ? magnitude : largest;
-  }
-  if ((largest * factor + offset) >> shift == 0) {
-    for (int i = 0; i < count; ++i) c[i] = 0;
-    return false;
-  }
   int32_t any = 0;
   for (int i = 0; i < count; ++i) {
     const Product magnitude = c[i] < 0 ? -c[i] : c[i];
@@ -333,7 +330,7 @@ CodedArea code_area(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* 
   Lanes<T> coefficients[kBands][4];
   int32_t dc[4 * kBands];
   for (int band = 0; band < kBands; ++band) {
-    Lanes<T>(&c)[4] = coefficients[band];
+    auto& c = coefficients[band];
     alignas(64) T first_row[16];
     forward<W>(c, src + 64 * band, kSteps, pred + 64 * band, kSteps);
     store(first_row, c[0]);
@@ -343,13 +340,9 @@ CodedArea code_area(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* 
 
   CodedArea result = {0, code_dc(dc)};
   for (int band = 0; band < kBands; ++band) {
-    Lanes<T>(&c)[4] = coefficients[band];
+    auto& c = coefficients[band];
     I16 levels[4];
-    uint32_t bits = 0;
-    if (!leaves_nothing<4>(c, rows, quant.qp_per)) {
-      quantise<4>(levels, c, rows, quant.qp_per);
-      bits = write_levels(groups + 64 * band, levels, quant);
-    }
+    const uint32_t bits = quantise_band(groups + 64 * band, levels, c, rows, quant);
     result.ac_mask = static_cast<uint16_t>(result.ac_mask << 4 | bits >> 12);
     if (!bits && result.dc_nonzero) {
       add_dc<W>(recon + 64 * band, pred + 64 * band, kSteps, dc + 4 * band, quant.max_sample);

@@ -19,6 +19,31 @@ struct IntraAvailability {
   bool mixed_left = false;  // only one of the two macroblocks to the left is usable
 };
 
+// Kernels read edges as vectors, and a vector that was stored in pieces takes long to load. With more than 8
+// bits a sample, these put whole ones together.
+
+// Returns eight samples of a column, the lowest first.
+inline __m128i load_column(const uint16_t* first, ptrdiff_t step) {
+  const auto at = [=](int y) { return static_cast<int16_t>(first[y * step]); };
+  return _mm_set_epi16(at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7));
+}
+
+inline void store_edge(IntraEdge<uint16_t>& edge, int at, __m128i samples) {
+  _mm_store_si128(reinterpret_cast<__m128i*>(edge.run + at), samples);
+}
+
+// Sets the edge of an 8x8 block, which lacks nothing but perhaps the samples above right.
+inline void set_whole_edge(IntraEdge<uint16_t>& edge, __m128i column, uint16_t corner, const uint16_t* above,
+                           bool has_right) {
+  const auto load = [](const uint16_t* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); };
+  const auto repeat = [](uint16_t sample) { return _mm_set1_epi16(static_cast<int16_t>(sample)); };
+  static_assert(IntraEdge<uint16_t>::kCorner == 16);
+  store_edge(edge, 8, column);
+  store_edge(edge, 16, _mm_insert_epi16(load(above - 1), corner, 0));
+  store_edge(edge, 24, has_right ? load(above + 7) : repeat(above[7]));
+  store_edge(edge, 32, repeat(above[has_right ? 15 : 7]));
+}
+
 // Loads the edge of a whole component of a macroblock. `first` is its first sample in the picture, and `step`
 // leads from one of its rows to the next.
 template <class Pixel>
@@ -29,13 +54,8 @@ void load_edge(const Pixel* first, ptrdiff_t step, int width, int height, uint32
   if ((available & kEdgeTop) != 0) std::copy_n(first - step, width, &edge.top(0));
   if ((available & kEdgeLeft) == 0) return;
   if constexpr (sizeof(Pixel) == 2) {
-    // Kernels load the edge as vectors, and a vector that was stored in pieces takes long to load.
-    for (int y = 0; y < height; y += 8) {
-      const auto beside = [&](int i) { return static_cast<int16_t>(first[(y + i) * step - 1]); };
-      _mm_store_si128(reinterpret_cast<__m128i*>(&edge.left(y + 7)),
-                      _mm_set_epi16(beside(0), beside(1), beside(2), beside(3), beside(4), beside(5),
-                                    beside(6), beside(7)));
-    }
+    for (int y = 0; y < height; y += 8)
+      store_edge(edge, edge.kCorner - 8 - y, load_column(first + y * step - 1, step));
   } else {
     for (int y = 0; y < height; ++y) edge.left(y) = first[y * step - 1];
   }
@@ -71,50 +91,13 @@ uint32_t load_block_edge(const Pixel* plane, ptrdiff_t step, const IntraAvailabi
   if (corner) available |= kEdgeCorner;
   if (x > 0 || has_left(py)) available |= kEdgeLeft;
 
-  if constexpr (N == 4 && sizeof(Pixel) == 1) {
-    // Kernels load the edge as vectors. So it is put together in registers: a vector that was stored in
-    // pieces takes long to load.
-    uint64_t row = 0, column = 0, first = 0;
-    if (top && right) {
-      std::memcpy(&row, above, 8);
-    } else if (top) {
-      std::memcpy(&row, above, 4);
-      row |= (row >> 24) * 0x0101010100000000;
-    }
-    if ((available & kEdgeLeft) != 0)
-      for (int i = 0; i < 4; ++i) column = column << 8 | left[i * left_step];
-    if (corner) first = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
-    const auto store = [&](int at, uint64_t low, uint64_t high) {
-      _mm_store_si128(reinterpret_cast<__m128i*>(edge.run + at),
-                      _mm_set_epi64x(static_cast<int64_t>(high), static_cast<int64_t>(low)));
-    };
-    static_assert(IntraEdge<Pixel>::kCorner == 16);
-    store(0, 0, column << 32);
-    store(16, row << 8 | first, row >> 56);
-    return available;
-  }
-
+  const Pixel* const corner_sample = y > 0 && x == 0 ? plane + (py - 1) * step - 1 : above - 1;
   if constexpr (N == 8 && sizeof(Pixel) == 2) {
-    // The same for the common case that nothing but the samples above right is missing.
     if (available == (kEdgeTop | kEdgeCorner | kEdgeLeft)) {
-      const auto sample = [](const Pixel& at) { return static_cast<int16_t>(at); };
-      const auto beside = [&](int i) { return sample(left[i * left_step]); };
-      const auto load = [](const Pixel* at) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(at)); };
-      const auto store = [&](int at, __m128i samples) {
-        _mm_store_si128(reinterpret_cast<__m128i*>(edge.run + at), samples);
-      };
-      static_assert(IntraEdge<Pixel>::kCorner == 16);
-      __m128i row = load(above - 1);
-      if (x == 0 && y > 0) row = _mm_insert_epi16(row, plane[(py - 1) * step - 1], 0);
-      store(8, _mm_set_epi16(beside(0), beside(1), beside(2), beside(3), beside(4), beside(5), beside(6),
-                             beside(7)));
-      store(16, row);
-      store(24, right ? load(above + 7) : _mm_set1_epi16(sample(above[7])));
-      store(32, _mm_set1_epi16(sample(above[right ? 15 : 7])));
+      set_whole_edge(edge, load_column(left, left_step), *corner_sample, above, right);
       return available;
     }
   }
-
   if (top) {
     std::memcpy(&edge.top(0), above, N * sizeof(Pixel));
     if (right)
@@ -122,9 +105,9 @@ uint32_t load_block_edge(const Pixel* plane, ptrdiff_t step, const IntraAvailabi
     else
       std::fill_n(&edge.top(N), N, edge.top(N - 1));
   }
-  if (x > 0 || has_left(py))
+  if ((available & kEdgeLeft) != 0)
     for (int i = 0; i < N; ++i) edge.left(i) = left[i * left_step];
-  if (corner) edge.corner() = y > 0 && x == 0 ? plane[(py - 1) * step - 1] : above[-1];
+  if (corner) edge.corner() = *corner_sample;
   return available;
 }
 

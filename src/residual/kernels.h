@@ -156,18 +156,23 @@ struct IntraTrials {
   alignas(64) Pixel pred[kRoom][N * N];
 };
 
-// What the choice of modes for 4x4 blocks needs beside the samples of the macroblock.
+// At equal cost, mode decisions prefer the mode that the neighbours let expect, and then the first of these.
+inline constexpr uint8_t kIntraNxNOrder[kIntraNxNModes] = {kDc,           kVertical,      kDownLeft,
+                                                           kVerticalLeft, kHorizontal,    kHorizontalUp,
+                                                           kDownRight,    kVerticalRight, kHorizontalDown};
+
+// What deciding the modes of all 4x4 blocks of a macroblock takes beside its source.
 struct IntraBlocks4x4 {
   const uint8_t* plane;  // the macroblock's first sample in the picture, whose rows are `step` apart
   ptrdiff_t step;
-  uint32_t
-      edges;  // the neighbours that are available, as a set of EdgePart; both halves to the left, or none
+  uint32_t edges;  // the neighbours that are available, as a set of EdgePart; the left column whole or not
   bool above_right;
-  // What the expected mode of a block may cost more than another one, and what a block may cost at most.
-  int32_t bonus, limit;
-  // The modes of the blocks around the macroblock, in row 0 and column 0, or -1. The kernel adds its own.
-  int8_t mode[5][5];
-  uint8_t *chosen, *expected;  // the modes of the blocks, in raster order
+  int32_t bonus;  // what the expected mode may cost more than another one
+  int32_t limit;  // what a block may cost
+  // The modes of the blocks above and to the left, in row 0 and column 0, or -1 (8.3.1.1). The kernel adds
+  // those of the macroblock.
+  int8_t (*mode)[5];
+  uint8_t *chosen, *expected;  // the same for the syntax, in raster order
 };
 
 // --- Coding decoded samples again ---
@@ -240,7 +245,8 @@ struct ResidualKernels {
 
   // Chooses the modes of all 4x4 blocks of a macroblock by SAD, and codes the blocks. Returns false if one of
   // them costs too much. It is null where a level has no such kernel: only 8-bit samples from SSE4.1 on do.
-  using CodeIntraBlocks = bool(BlkCodeJob<Pixel>& job, IntraBlocks4x4& blocks, const QuantParams& luma4x4);
+  using CodeIntraBlocks = bool(BlkCodeJob<Pixel>& job, const IntraBlocks4x4& blocks,
+                               const QuantParams& luma4x4);
   CodeIntraBlocks* code_i4x4;
 
   // The mode decision's model of what levels take, in half bits. Up to the last level of a block, each place
@@ -251,10 +257,10 @@ struct ResidualKernels {
   uint32_t (*dc_bits)(const BlkCodeJob<Pixel>& job);
   uint32_t (*chroma_bits)(const ChromaCodeJob<Pixel>& job, int blocks);
 
-  // Appends a block to the coefficient stream (see mb_info.h), and returns how many levels it has. The block
-  // is made of groups of 16 levels, of which level 0 is left out if `first` is 1. Nothing is appended if
-  // there are no levels.
-  uint8_t (*pack)(int16_t*& stream, const int16_t* levels, int groups, int first);
+  // These append a block to the coefficient stream (see mb_info.h), and return how many levels it has. A 4x4
+  // block begins with level `first`, 0 or 1; nothing is appended if it has none. An 8x8 block has some.
+  uint8_t (*pack_4x4)(int16_t*& stream, const int16_t* levels, int first);
+  uint8_t (*pack_8x8)(int16_t*& stream, const int16_t* levels);
 
   // For each BlockArea, these make the coefficients of src - pred, and the samples that levels make of a
   // prediction. `dc` points to the scaled DC coefficients of four 4x4 blocks that are coded apart, where the

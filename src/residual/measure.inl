@@ -25,28 +25,17 @@ class LevelCosts {
   // Returns the number of places up to the last that is not zero.
   H264OUT_INLINE uint32_t add(const I16& levels) {
     const I16 size = abs(levels);
-#ifdef __SSSE3__
-    sum_ = sum_ + look_up(kSizeCosts.of, min(size, splat<int16_t>(15)));
-#else
-    add_bits(size, 1, 8);
-#endif
+    add_four_bits(size);
     sizes_ = sizes_ | size;
     return lanes_in_use(is_less(I16{}, size));
   }
 
   // Whether there are levels whose size has more than four bits. All groups then have to be passed to
   // add_large(), too.
-  H264OUT_INLINE bool has_large() const {
-    return any_lane(sizes_ >> 4);
-  }
+  H264OUT_INLINE bool has_large() const { return any_lane(sizes_ >> 4); }
   H264OUT_INLINE void add_large(const I16& levels) {
     const I16 size = abs(levels);
-#ifdef __SSSE3__
-    for (int shift = 4; shift < 16; shift += 4)
-      sum_ = sum_ + look_up(kSizeCosts.of, min(size >> shift, splat<int16_t>(15)));
-#else
-    add_bits(size, 16, 16384);
-#endif
+    for (int shift = 4; shift < 16; shift += 4) add_four_bits(size >> shift);
   }
 
   H264OUT_INLINE uint32_t total(uint32_t places) const {
@@ -56,9 +45,14 @@ class LevelCosts {
   }
 
  private:
-  H264OUT_INLINE void add_bits(const I16& size, int first, int last) {
-    for (int bit = first; bit <= last; bit *= 2)
-      sum_ = sum_ + masked(splat<int16_t>(kPerBit), is_less(splat(static_cast<int16_t>(bit - 1)), size));
+  // Adds what the lowest four bits of a size cost, or all four if it has more.
+  H264OUT_INLINE void add_four_bits(const I16& size) {
+#ifdef __SSSE3__
+    sum_ = sum_ + look_up(kSizeCosts.of, min(size, splat<int16_t>(15)));
+#else
+    for (int16_t below = 0; below < 8; below = static_cast<int16_t>(2 * below + 1))
+      sum_ = sum_ + masked(splat<int16_t>(kPerBit), is_less(splat(below), size));
+#endif
   }
 
   I16 sum_ = {}, sizes_ = {};

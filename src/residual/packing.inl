@@ -26,32 +26,38 @@ constexpr Fronts kFronts = [] {
 }();
 #endif
 
-// Appends those levels of a group that are in `set`, and returns their end. Writes up to 16 levels.
-H264OUT_INLINE int16_t* append_set(int16_t* out, const int16_t* levels, uint32_t set) {
+// Writes those levels of a group that are in `set`, and returns how many these are.
+H264OUT_INLINE int write_set(int16_t* out, const int16_t* levels, uint32_t set) {
 #ifdef __SSSE3__
-  for (int half = 0; half < 2; ++half, set >>= 8) {
-    const uint32_t eight = set & 0xff;
-    const __m128i pattern = load_runs<16>(kFronts.pattern[eight], 0);
-    store_runs<16>(out, 0, _mm_shuffle_epi8(load_runs<16>(levels + 8 * half, 0), pattern));
-    out += __builtin_popcount(eight);
-  }
+  const auto move = [=](int first, uint32_t eight) {
+    return _mm_shuffle_epi8(load_runs<16>(levels + first, 0), load_runs<16>(kFronts.pattern[eight], 0));
+  };
+  const uint32_t lower = set & 0xff;
+  store_runs<16>(out, 0, move(0, lower));
+  store_runs<16>(out + __builtin_popcount(lower), 0, move(8, set >> 8));
 #else
-  for (; set != 0; set &= set - 1) *out++ = levels[__builtin_ctz(set)];
+  for (uint32_t rest = set; rest != 0; rest &= rest - 1) *out++ = levels[__builtin_ctz(rest)];
 #endif
-  return out;
+  return __builtin_popcount(set);
 }
 
-inline uint8_t pack(int16_t*& stream, const int16_t* levels, int groups, int first) {
-  int16_t* const begin = stream + groups;
-  int16_t* end = begin;
-  for (int i = 0; i < groups; ++i, levels += 16) {
-    const uint32_t set = nonzero_lanes(load(levels)) >> first << first;
-    stream[i] = static_cast<int16_t>(set >> first);
-    end = append_set(end, levels, set);
+inline uint8_t pack_4x4(int16_t*& stream, const int16_t* levels, int first) {
+  const uint32_t set = nonzero_lanes(load(levels)) >> first << first;
+  *stream = static_cast<int16_t>(set >> first);
+  const int count = write_set(stream + 1, levels, set);
+  stream += count + (count != 0);
+  return static_cast<uint8_t>(count);
+}
+
+inline uint8_t pack_8x8(int16_t*& stream, const int16_t* levels) {
+  int count = 0;
+  for (int i = 0; i < 4; ++i) {
+    const uint32_t set = nonzero_lanes(load(levels + 16 * i));
+    stream[i] = static_cast<int16_t>(set);
+    count += write_set(stream + 4 + count, levels + 16 * i, set);
   }
-  const auto count = static_cast<uint8_t>(end - begin);
-  stream = count != 0 ? end : stream;
-  return count;
+  stream += 4 + count;
+  return static_cast<uint8_t>(count);
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ class ModeMap {
     return a < 0 || b < 0 ? kDc : std::min(a, b);
   }
   void set(int x, int y, int mode) { mode_[1 + y][1 + x] = static_cast<int8_t>(mode); }
-  void copy_to(int8_t (&modes)[5][5]) const { std::memcpy(modes, mode_, sizeof(modes)); }
+  int8_t (*rows())[5] { return mode_; }
 
  private:
   static int8_t around(const SliceMbContext<Pixel>& mb, const BlockLocation& at) {
@@ -78,13 +78,10 @@ struct NxN<Pixel, 8> {
 };
 
 // The cheapest mode of a block. The expected one has a bonus, since it takes only one bit. At equal cost it
-// is preferred, and then the mode that comes first in kOrder.
+// is preferred, and then the mode that comes first in kIntraNxNOrder.
 template <class Pixel, int N>
 int cheapest_mode(const SliceMbContext<Pixel>& mb, const IntraTrials<Pixel, N>& trials, int expected,
                   int32_t& cost) {
-  static constexpr uint8_t kOrder[kIntraNxNModes] = {kDc,           kVertical,      kDownLeft,
-                                                     kVerticalLeft, kHorizontal,    kHorizontalUp,
-                                                     kDownRight,    kVerticalRight, kHorizontalDown};
   // The processor could not predict which mode is the cheapest. So the place in the order is put behind the
   // bits of the cost, and the lowest of these numbers is found without a branch.
   constexpr int kPlaceBits = 4, kPlaces = 1 << kPlaceBits;
@@ -94,10 +91,10 @@ int cheapest_mode(const SliceMbContext<Pixel>& mb, const IntraTrials<Pixel, N>& 
   };
   const int32_t bonus = NxN<Pixel, N>::kBonus * static_cast<int32_t>(mb.lambda_pred);
   int32_t lowest = cost_of(expected) - kPlaces * bonus;
-  for (int i = 0; i < kIntraNxNModes; ++i) lowest = std::min(lowest, cost_of(kOrder[i]) + 1 + i);
+  for (int i = 0; i < kIntraNxNModes; ++i) lowest = std::min(lowest, cost_of(kIntraNxNOrder[i]) + 1 + i);
   cost = lowest >> kPlaceBits;
   const int place = lowest & (kPlaces - 1);
-  return place == 0 ? expected : kOrder[place - 1];
+  return place == 0 ? expected : kIntraNxNOrder[place - 1];
 }
 
 }  // namespace
@@ -175,17 +172,16 @@ static bool has_kernel_for_all(const SliceMbContext<uint8_t>& mb, const IntraAva
 }
 
 static bool code_all_4x4(const SliceMbContext<uint8_t>& mb, LumaCandidate<uint8_t>& candidate,
-                         const ModeMap<uint8_t>& modes, const IntraAvailability& around, uint32_t limit) {
-  IntraBlocks4x4 blocks = {.plane = mb.recon[0],
-                           .step = mb.step[0],
-                           .edges = around.parts,
-                           .above_right = around.above_right,
-                           .bonus = NxN<uint8_t, 4>::kBonus * static_cast<int32_t>(mb.lambda_pred),
-                           .limit = static_cast<int32_t>(limit),
-                           .mode = {},
-                           .chosen = candidate.intra_mode,
-                           .expected = candidate.intra_mode_pred};
-  modes.copy_to(blocks.mode);
+                         ModeMap<uint8_t>& modes, const IntraAvailability& around, uint32_t limit) {
+  const IntraBlocks4x4 blocks = {.plane = mb.recon[0],
+                                 .step = mb.step[0],
+                                 .edges = around.parts,
+                                 .above_right = around.above_right,
+                                 .bonus = NxN<uint8_t, 4>::kBonus * static_cast<int32_t>(mb.lambda_pred),
+                                 .limit = static_cast<int32_t>(limit),
+                                 .mode = modes.rows(),
+                                 .chosen = candidate.intra_mode,
+                                 .expected = candidate.intra_mode_pred};
   return mb.residual->code_i4x4(candidate.job, blocks, mb.quant4x4);
 }
 

@@ -22,10 +22,10 @@ constexpr int decoded_block(int i) {
 template <class Pixel>
 void pack_luma(const SliceMbContext<Pixel>& mb, const BlkCodeJob<Pixel>& job, uint32_t type, MbInfo& info,
                int16_t*& out) {
-  const auto pack = mb.residual->pack;
+  const auto pack = mb.residual->pack_4x4;
   if ((type & kMbI16x16) != 0 && job.dc_nonzero) {
     info.coded_bits[0] |= 1;
-    info.total_coeff_dc[0] = pack(out, job.dc_levels, 1, 0);
+    info.total_coeff_dc[0] = pack(out, job.dc_levels, 0);
   }
   for (uint32_t quadrants = job.cbp; quadrants != 0; quadrants &= quadrants - 1) {
     const int q = std::countr_zero(quadrants), first = decoded_block(4 * q);
@@ -34,9 +34,9 @@ void pack_luma(const SliceMbContext<Pixel>& mb, const BlkCodeJob<Pixel>& job, ui
       info.coded_bits[0] |= 0b110011u << (first + 1);  // all four of its 4x4 blocks
       const int16_t* const levels = job.ac_levels + 64 * q;
       if (mb.quant4x4.cabac) {
-        counts[first] = pack(out, levels, 4, 0);
+        counts[first] = mb.residual->pack_8x8(out, levels);
       } else {
-        for (int i = 0; i < 4; ++i) counts[first + decoded_block(i)] = pack(out, levels + 16 * i, 1, 0);
+        for (int i = 0; i < 4; ++i) counts[first + decoded_block(i)] = pack(out, levels + 16 * i, 0);
       }
       continue;
     }
@@ -45,7 +45,7 @@ void pack_luma(const SliceMbContext<Pixel>& mb, const BlkCodeJob<Pixel>& job, ui
       const int block = first + decoded_block(i);
       if ((job.nz_mask & nz_bit(block)) == 0) continue;
       info.coded_bits[0] |= 2u << block;
-      counts[block] = pack(out, job.ac_levels + 16 * block, 1, (type & kMbI16x16) != 0);
+      counts[block] = pack(out, job.ac_levels + 16 * block, (type & kMbI16x16) != 0);
     }
   }
 }
@@ -54,7 +54,7 @@ template <class Pixel>
 void pack_chroma(const SliceMbContext<Pixel>& mb, const ChromaCodeJob<Pixel>& job, MbInfo& info,
                  int16_t*& out) {
   static constexpr uint8_t kSentOrder422[8] = {0, 1, 4, 2, 3, 5, 6, 7};
-  const auto pack = mb.residual->pack;
+  const auto pack = mb.residual->pack_4x4;
   const int format = mb.chroma_format, blocks = 2 << format;
   for (int c = 0; c < 2 && job.chroma_cbp >= 16; ++c) {
     const auto& plane = job.plane[c];
@@ -63,7 +63,7 @@ void pack_chroma(const SliceMbContext<Pixel>& mb, const ChromaCodeJob<Pixel>& jo
     if (format == kChroma420) std::copy_n(plane.dc_levels, 4, sent);
     for (int i = 0; i < 8 && format == kChroma422; ++i) sent[i] = plane.dc_levels[kSentOrder422[i]];
     info.coded_bits[c + 1] |= 1;
-    info.total_coeff_dc[c + 1] = pack(out, format == kChroma444 ? plane.dc_levels : sent, 1, 0);
+    info.total_coeff_dc[c + 1] = pack(out, format == kChroma444 ? plane.dc_levels : sent, 0);
   }
   for (int c = 0; c < 2 && job.chroma_cbp >= 32; ++c)
     for (int i = 0; i < blocks; ++i) {
@@ -71,7 +71,7 @@ void pack_chroma(const SliceMbContext<Pixel>& mb, const ChromaCodeJob<Pixel>& jo
       const int block = format == kChroma444 ? source : block_index(i & 1, i >> 1);
       if ((job.plane[c].ac_mask >> (blocks - 1 - source) & 1) == 0) continue;
       info.coded_bits[c + 1] |= 2u << block;
-      info.total_coeff[c + 1][block] = pack(out, job.plane[c].ac_levels + 16 * source, 1, 1);
+      info.total_coeff[c + 1][block] = pack(out, job.plane[c].ac_levels + 16 * source, 1);
     }
 }
 

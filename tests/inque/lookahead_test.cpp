@@ -218,26 +218,71 @@ uint32_t expected_bits(const Pixel* block, const Pixel* prediction, const uint16
   return total;
 }
 
+// Predicts an 8x8 block in all three modes, the last one first: at equal cost, that is the order of
+// preference. Returns the number of the best one.
+template <class Pixel>
+int predict(const Pixel* block, int stride, bool has_left, bool has_top, int neutral, Pixel* best) {
+  const auto top = [&](int x) { return has_top ? int{block[x - stride]} : neutral; };
+  const auto left = [&](int y) { return has_left ? int{block[y * stride - 1]} : neutral; };
+  int sum = 8, best_mode = 2;
+  for (int i = 0; i < 8; ++i) sum += top(i) + left(i);
+  int least = INT32_MAX;
+  for (const int mode : {2, 0, 1}) {
+    if ((mode == 0 && !has_top) || (mode == 1 && !has_left)) continue;
+    int sad = 0;
+    const auto predicted = [&](int x, int y) { return mode == 0 ? top(x) : mode == 1 ? left(y) : sum >> 4; };
+    for (int i = 0; i < 64; ++i) sad += std::abs(block[i / 8 * stride + i % 8] - predicted(i % 8, i / 8));
+    if (sad >= least) continue;
+    least = sad;
+    best_mode = mode;
+    for (int i = 0; i < 64; ++i) best[i / 8 * 16 + i % 8] = static_cast<Pixel>(predicted(i % 8, i / 8));
+  }
+  return best_mode;
+}
+
+template <class Pixel>
+uint32_t expected_cost(const Pixel* mb, int stride, bool has_left, bool has_top, int neutral,
+                       const uint16_t* weights) {
+  Pixel block[256], prediction[256];
+  for (int i = 0; i < 256; ++i) block[i] = mb[i / 16 * stride + i % 16];
+  int cost = 4, last_mode = 2;
+  for (int i = 0; i < 4; ++i) {
+    const int x = i % 2 * 8, y = i / 2 * 8;
+    const int mode = predict(mb + y * stride + x, stride, has_left || x > 0, has_top || y > 0, neutral,
+                             prediction + 16 * y + x);
+    cost += std::abs(mode - last_mode);
+    last_mode = mode;
+  }
+  return static_cast<uint32_t>(cost) + expected_bits(block, prediction, weights);
+}
+
 template <class Pixel>
 void check_bits(int max) {
+  constexpr int kStride = 20;
   std::mt19937 random(3);
-  Pixel block[256], prediction[256];
+  Pixel picture[17 * kStride];
   uint16_t weights[64];
-  for (int run = 0; run < 300; ++run) {
-    const int noise = run % 3 == 0 ? max : max >> run % 8;
-    for (int i = 0; i < 256; ++i) {
-      block[i] = static_cast<Pixel>(run % 3 == 0 ? (random() & 1) * max : random() % (noise + 1));
-      prediction[i] = static_cast<Pixel>(run % 3 == 0 ? max - block[i] : random() % (noise + 1));
+  for (int run = 0; run < 1000; ++run) {
+    // Noise of many strengths, and patterns of full contrast that add up in single coefficients.
+    const int noise = max >> run % 8, columns = static_cast<int>(random() % 8),
+              rows = static_cast<int>(random() % 8);
+    for (int i = 0; i < 17 * kStride; ++i) {
+      const bool high = ((i % kStride & columns) != 0) != ((i / kStride & rows) != 0);
+      picture[i] = static_cast<Pixel>(run % 3 == 0 ? high * max : random() % (noise + 1));
     }
     for (uint16_t& weight : weights) weight = static_cast<uint16_t>(6000 + random() % 55000);
+    const bool has_left = random() % 4 != 0, has_top = random() % 4 != 0;
+    const Pixel* const mb = picture + kStride + 1;
+    const uint32_t expected = expected_cost(mb, kStride, has_left, has_top, (max + 1) / 2, weights);
     for (int level = 0; level < kCpuLevelCount; ++level)
-      ASSERT_EQ(
-          lookahead_kernels<Pixel>(static_cast<CpuLevel>(level)).residual_bits(block, prediction, weights),
-          expected_bits(block, prediction, weights));
+      ASSERT_EQ(lookahead_kernels<Pixel>(static_cast<CpuLevel>(level))
+                    .intra_cost(mb, kStride, has_left, has_top, (max + 1) / 2, weights),
+                expected)
+          << level;
   }
 }
 
-TEST(LookAhead, EstimatesBits) {
+TEST(LookAhead, EstimatesBitsOfIntraMacroblocks) {
   check_bits<uint8_t>(255);
   check_bits<uint16_t>(1023);
 }

@@ -334,6 +334,45 @@ TEST(ResidualCode, IsTheSameOnEveryLevel) {
   for_all_situations(check_levels<uint8_t>, check_levels<uint16_t>);
 }
 
+// Bands of blocks are not quantised where all coefficients are small. So single blocks, which always are,
+// have the same levels.
+template <typename Pixel>
+void check_bands(int depth, std::mt19937& random) {
+  const QuantTables tables(scaling_matrix(Lists::kSloped), depth, depth, 0);
+  const ResidualKernels<Pixel>& kernels = residual_kernels<Pixel>(CpuLevel::plain);
+  const auto bands = std::make_unique<BlkCodeJob<Pixel>>(), blocks = std::make_unique<BlkCodeJob<Pixel>>();
+  Block<Pixel> src, pred;
+  for (int round = 0; round < 2000; ++round) {
+    const int qp = static_cast<int>(random() % 52), size = 1 + (1 << qp / 6 << (depth - 8));
+    for (int i = 0; i < 256; ++i) {
+      pred[i] = static_cast<Pixel>(1 << (depth - 1));
+      src[i] = static_cast<Pixel>(std::clamp<int>(pred[i] + random() % size - size / 2, 0, (1 << depth) - 1));
+    }
+    bands->src = blocks->src = src.data();
+    bands->pred = pred.data();
+    for (const int n : {4, 8}) {
+      QuantParams quant;
+      quant.cabac = true;
+      (n == 4 ? tables.select_luma4x4(quant, qp, QuantSlice::i)
+              : tables.select_luma8x8(quant, qp, QuantSlice::i));
+      quant.set[0] = quant.set[1];
+      (n == 4 ? kernels.code_inter_t4 : kernels.code_inter_t8)(*bands, quant);
+      blocks->cbp = blocks->nz_mask = 0;
+      for (int i = 0; i < 256 / (n * n); ++i)
+        (n == 4 ? kernels.code_4x4 : kernels.code_8x8)(*blocks, i % (16 / n), i / (16 / n), pred.data(),
+                                                       quant);
+      ASSERT_EQ(bands->nz_mask, blocks->nz_mask) << depth << " bits, QP " << qp;
+      ASSERT_TRUE(std::ranges::equal(bands->recon, blocks->recon)) << depth << " bits, QP " << qp;
+    }
+  }
+}
+
+TEST(ResidualCode, LosesNoSmallLevels) {
+  std::mt19937 random(3);
+  check_bands<uint8_t>(8, random);
+  check_bands<uint16_t>(10, random);
+}
+
 // The error of a coefficient lies between -o and 1 - o steps, where o is the rounding offset: a sixth for
 // inter blocks, a third for intra blocks. That is a mean square of 0.19 or 0.11 steps; a twelfth comes from
 // rounding to whole samples.

@@ -228,6 +228,44 @@ void check(int depth) {
   }
 }
 
+// What the kernel measures without these predictions is what they cost.
+template <typename Pixel>
+void check_chroma_satds(int depth) {
+  std::mt19937 random(depth);
+  const int max = (1 << depth) - 1;
+  const ResidualKernels<Pixel>& plain = residual_kernels<Pixel>(CpuLevel::plain);
+  for (int round = 0; round < 400; ++round) {
+    Block<Pixel> planes[2], others[2];  // Cr follows kCbToCr samples behind Cb
+    Neighbours<Pixel> p[2];
+    for (int c = 0; c < 2; ++c) {
+      fill_blocks(planes[c], others[c], max, round, random);
+      std::copy_n(others[c].begin(), std::size(p[c].edge.run), p[c].edge.run);
+    }
+    const int format = round / 4 % 2, height = 8 << format;
+    const IntraEdge<Pixel> edges[2] = {p[0].edge, p[1].edge};
+    Block<Pixel> dc[2];
+    uint32_t expected[3];
+    for (const int mode : {kChromaHorizontal, kChromaVertical, kChromaDc}) {
+      for (int c = 0; c < 2; ++c)
+        plain.predict_chroma[format](dc[c].data(), mode, edges[c], random() % 2 != 0 ? kAll : 0, max);
+      expected[mode] = pixel_kernels<Pixel>(CpuLevel::plain)
+                           .satd.cb_and_cr[kWidth8](planes[0].data(), dc[0].data(), 8, height);
+    }
+    for (int level = 0; level < kCpuLevelCount; ++level) {
+      uint32_t satds[3];
+      residual_kernels<Pixel>(static_cast<CpuLevel>(level))
+          .chroma_satds(satds, planes[0].data(), dc[0].data(), edges, height, max);
+      ASSERT_TRUE(std::ranges::equal(satds, expected))
+          << depth << " bits, level " << level << ", round " << round;
+    }
+  }
+}
+
+TEST(IntraPrediction, MeasuresChromaModesTogether) {
+  check_chroma_satds<uint8_t>(8);
+  check_chroma_satds<uint16_t>(10);
+}
+
 TEST(IntraPrediction, FollowsTheStandardOnEveryLevel) {
   check<uint8_t>(8);
   check<uint16_t>(9);

@@ -114,6 +114,7 @@ TEST(LevelPacking, KeepsWhatIsNotZero) {
     int16_t levels[256];
     fill_levels(levels, random);
     const int groups = round % 2 == 0 ? 1 : 4, first = round % 4 == 0;
+    if (groups == 4) levels[20] = 1;
     std::vector<int16_t> expected(groups);
     for (int i = first; i < 16 * groups; ++i) {
       if (levels[i] == 0) continue;
@@ -124,8 +125,8 @@ TEST(LevelPacking, KeepsWhatIsNotZero) {
     if (count == 0) expected.clear();
     for (int level = 0; level <= static_cast<int>(cpu_level(0)); ++level) {
       int16_t stream[64 + kRoomBehindLevels], *end = stream;
-      ASSERT_EQ(residual_kernels<uint8_t>(static_cast<CpuLevel>(level)).pack(end, levels, groups, first),
-                count);
+      const auto& kernels = residual_kernels<uint8_t>(static_cast<CpuLevel>(level));
+      ASSERT_EQ(groups == 1 ? kernels.pack_4x4(end, levels, first) : kernels.pack_8x8(end, levels), count);
       ASSERT_EQ(std::vector<int16_t>(stream, end), expected) << level;
     }
   }
