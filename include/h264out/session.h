@@ -36,7 +36,8 @@
    so it must stay valid until a session brings another list or a null pointer. */
 #define H264OUT_INIT_CHAPTERS 0x1000u
 
-/* PictureHook: sees every frame of a coded stream that is coded again. */
+/* PictureHook: sees every frame of a coded stream that is coded again, also in later sessions until one
+   brings another hook or a null pointer. */
 #define H264OUT_INIT_PICTURE_HOOK 0x2000u
 
 typedef struct StatisticsRange {

@@ -152,12 +152,11 @@ bool EncoderInstance::start_session(ByteStream& output, uint32_t options, void* 
   OptionRecords reader(options, records);
   if (!multipass_.begin(reader, host_, settings)) return false;
   reader.take(H264OUT_INIT_CHAPTERS, chapters_);
-  void* hook = nullptr;
-  reader.take(H264OUT_INIT_PICTURE_HOOK, hook);
+  reader.take(H264OUT_INIT_PICTURE_HOOK, picture_hook_);
 
   output_.begin(output, settings);
   return engine_.SetSettings(settings, engine_.GetFrameInfo()) &&
-         engine_.Start(output_, multipass_.statistics(), reinterpret_cast<PictureHook>(hook));
+         engine_.Start(output_, multipass_.statistics(), reinterpret_cast<PictureHook>(picture_hook_));
 }
 
 bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* const* records) {

@@ -59,6 +59,9 @@ struct EncoderInstance {
 
   // These members belong to the running session.
   h264out::FrameOptions frame_options_;
-  const ChapterPoint* chapters_ = nullptr;
   bool flushed_ = false;  // nothing was put since the last flush
+
+  // These stay until a session brings others.
+  const ChapterPoint* chapters_ = nullptr;
+  void* picture_hook_ = nullptr;  // a PictureHook
 };

@@ -574,6 +574,19 @@ TEST(CodedStreams, ShowAFieldThatStaysAlone) {
   }
 }
 
+TEST(CodedStreams, AreShownInLaterSessionsToo) {
+  const Clip clip(1, quick_settings(), 2);
+  Session session(quick_settings());
+  EXPECT_TRUE(session.done());
+  void* const none[] = {nullptr};
+  for (const uint32_t options : {0u, H264OUT_INIT_PICTURE_HOOK, 0u}) {
+    ASSERT_EQ(h264OutVideoInit(session.encoder(), &session.stream, options, none), H264OUT_OK);
+    EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_RECODE));
+    EXPECT_TRUE(session.done());
+    EXPECT_EQ(shown_frames.size(), 2u) << "only the first of these sessions has a hook";
+  }
+}
+
 // Streams are delivered on the host's thread, frames on the encoder's.
 TEST(CodedStreams, LetNobodyWaitForHimself) {
   static EncoderInstance* encoder;
