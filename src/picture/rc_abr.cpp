@@ -139,7 +139,14 @@ void ABR_RC::AverageCost(const EncPicture& picture) {
   const int32_t mbs = params_->mb_map.area;
   const bool scene_cut = picture.source->type_request == kRequestSceneCut, no_p_yet = p_qp_avg_.count == 0;
   if (picture.type == kPictureI && cost_avg_.value >= 256.0 * mbs && !(scene_cut && no_p_yet)) return;
-  if ((scene_cut || no_p_yet) && cost_ / mbs > 10) cost_avg_ = {};
+  if (cost_ / mbs > 10 && (scene_cut || no_p_yet)) cost_avg_ = {};
+  // Behind noise, neither its costs nor the correction that it needed count. Natural video hardly ever costs
+  // as much.
+  constexpr double kNoise = 1000;  // for each macroblock
+  if (!IsCbr() && cost_ / mbs > 10 && cost_avg_.value > std::max(kNoise * mbs, 4.0 * cost_)) {
+    cost_avg_ = {};
+    correction_ = 1;
+  }
   cost_avg_.add(cost_, kAverageWindow);
 }
 
@@ -165,8 +172,8 @@ double ABR_RC::DecideQpOnePass(const EncPicture& picture) {
     } else {
       qscale = BufferedQscale(picture, qscale / pulse_divisor(settings()), cost_);
     }
-    qscale *= RateCorrection();
   }
+  qscale *= correction_;
   constexpr double kSavedInTheDark = 1.35;  // 2.6 QPs
   if (type != kPictureI && IsDarkAndMoving(*picture.source)) qscale *= kSavedInTheDark;
 
@@ -292,15 +299,6 @@ double ABR_RC::LowerQscale(const EncPicture& picture, double qscale, double lowe
   return std::clamp(lower, least, qscale);
 }
 
-// The feedback above corrects a scale by at most a third, which is too little where many I pictures count
-// less than they take. So a variable rate comes back to its average by this factor, the faster the shorter
-// the stream is so far: where 12 per cent too much is spent, the sixth power doubles the scale.
-double ABR_RC::RateCorrection() const {
-  if (IsCbr()) return 1;
-  const double ratio = 1 + overspent() / (total_target_bits_ + 5.0 * settings().AvgBitrate);
-  return std::min(std::pow(std::max(ratio, 1.0), 6), 8.0);
-}
-
 // Coding errors are hard to see in dark, moving pictures, so these get a coarser quantiser. "Dark" is a mean
 // luma below 28 of 255. "Moving" is a cost above 250 for each macroblock, with less than a fifth of them
 // still.
@@ -366,7 +364,11 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
   coded_ticks_ += picture.duration_ticks;
   total_target_bits_ += picture.duration_ticks * bits_per_tick();
   if (type == kPictureI) last_i_number_ = record_number(picture);
-  if (pass_ != kSecondPass) UpdateModel(picture, bits, qp);
+  // Where even the highest QP takes more than the budget, nothing is learned: the model would wind up, and
+  // its scales would stay too high for a long time behind such a passage.
+  if (type == kPictureP && !IsCbr())
+    out_of_reach_ = picture.qp >= settings().QuantMax && bits > picture.duration_ticks * bits_per_tick();
+  if (pass_ != kSecondPass && !out_of_reach_) UpdateModel(picture, bits, qp);
   total_bits_ += static_cast<double>(hrd_.GetFillerBits());
 }
 
@@ -389,16 +391,33 @@ void ABR_RC::UpdateModel(const EncPicture& picture, double bits, int32_t qp) {
   rate_factor_ = (total_target_bits_ + 1) / (qnorm_bits_ + 1);
 
   if (type <= kPictureP) type_avg_[type].add(bits_at_1, kAverageWindow);
-  if (intra) last_i_qscale_ = qscale;
+  // What later scales follow from leaves the correction out, so that it counts only once.
+  if (intra) last_i_qscale_ = qscale / correction_;
   if (type == kPictureP) {
-    if (!picture.source->flushed) p_qp_avg_.add(qp, kAverageWindow, 2);
-    if (!end_flag_ || b_count_ != 0) last_p_qscale_ = qscale;
+    if (!picture.source->flushed) p_qp_avg_.add(qp - 6 * std::log2(correction_), kAverageWindow, 2);
+    if (!end_flag_ || b_count_ != 0) last_p_qscale_ = qscale / correction_;
   }
 
   // Nearly empty pictures say nothing about the others.
   type_cost_avg_[type].add(cost_, std::numeric_limits<int32_t>::max());
   if (type_cost_avg_[type].count > 1 && cost_ > kEmptyShare * type_cost_avg_[type].value)
     type_factor_[type].add(bits_at_1, intra ? intra_window(settings(), kAverageWindow) : kTypicalWindow);
+
+  if (!IsCbr()) correction_ = NextCorrection(picture, bits);
+}
+
+// The feedback of a decision changes a scale by at most a third, which is too little where many I pictures
+// count less than they take. So with a variable rate, the correction rises as long as pictures take more than
+// their budget, and falls when they take less. It doesn't rise while bits of earlier pictures are left over.
+// Bits over the budget so far are paid back out of the budgets to come, within about as much time as has
+// passed, and 20 seconds. A second at twice the rate raises the scales by two thirds at the start of a
+// stream, and ever less later on.
+double ABR_RC::NextCorrection(const EncPicture& picture, double bits) const {
+  constexpr double kGain = 10, kHighest = 5;
+  const double window = total_target_bits_ + 20.0 * settings().AvgBitrate;
+  const double wanted = picture.duration_ticks * bits_per_tick() * (1 - overspent() / window);
+  const double next = correction_ * (1 + kGain * (bits - wanted) / window);
+  return std::clamp(overspent() < 0 ? std::min(next, correction_) : next, 1.0, kHighest);
 }
 
 void ABR_RC::KeepRecord(const EncPicture& picture, const PictureSize& size) const {
@@ -436,6 +455,10 @@ void ABR_RC::TakeOverFrom(const RateControl& other) {
   pass_ = pass;
   total_bits_ *= settings().AvgBitrate / old_rate;
   total_target_bits_ *= settings().AvgBitrate / old_rate;
+  if (IsCbr()) {
+    correction_ = 1;
+    out_of_reach_ = false;
+  }
 }
 
 }  // namespace h264out

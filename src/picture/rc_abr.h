@@ -48,7 +48,6 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
   double ForBPictures(double qscale);
   double BufferedQscale(const EncPicture& picture, double qscale, double cost);
   double LowerQscale(const EncPicture& picture, double qscale, double lower) const;
-  double RateCorrection() const;
   bool IsDarkAndMoving(const SourceFrame& frame) const;
 
   double DecideQpSecondPass(const EncPicture& picture);
@@ -75,6 +74,7 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
   double RateRise(const EncPicture& picture, double bits) const;
 
   void UpdateModel(const EncPicture& picture, double bits, int32_t qp);
+  double NextCorrection(const EncPicture& picture, double bits) const;
   void KeepRecord(const EncPicture& picture, const PictureSize& size) const;
 
   StatsStore* stats_;
@@ -111,6 +111,8 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
   double total_target_bits_ = 0;  // budget of the pictures in qnorm_bits_
   double qnorm_bits_ = 0;         // their bits at scale 1, in relation to their complexity
   double rate_factor_ = 1;        // total_target_bits_ to qnorm_bits_
+  double correction_ = 1;         // of all scales, for a variable rate
+  bool out_of_reach_ = false;     // the last P picture took more than its budget at the highest QP
   RunningAverage cost_avg_;
   RunningAverage p_qp_avg_;
   double last_i_qscale_ = 0, last_p_qscale_ = 0;

@@ -84,6 +84,7 @@ class SimulatedEncoder {
     coded.skipped = type != kPictureI && control_->NeedsSkipPicture();
     SizeChecks checks;
     for (PictureSize size;;) {
+      picture.qp = coded.qp;
       const RcSliceStats slice = slice_of(type, coded.skipped ? 0 : source.sums.best_cost, coded.qp);
       control_->ResetPictureStats(coded.qp);
       control_->AddSliceStats(slice);
