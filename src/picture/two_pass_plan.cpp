@@ -4,8 +4,6 @@
 #include <cmath>
 #include <limits>
 
-#include "picture/rate_control.h"
-
 namespace h264out {
 namespace {
 
@@ -50,23 +48,18 @@ TwoPassPlan& TwoPassPlan::operator=(const TwoPassPlan& other) {
 
 // Predicts the bits of a picture at another scale. Residuals shrink a little faster than the scale grows;
 // types and motion vectors only with its square root, and not at all in I pictures. The other bits may be
-// many just once, in parameter sets and messages, so they are left out where a big I picture has them. No
-// picture is taken to need more than its samples do without compression: otherwise noise would seem to take
-// most of the rate, and leave it unspent.
+// many just once, in parameter sets and messages, so they are left out where a big I picture has them.
 double TwoPassPlan::PredictBits(const AbrPlanRecord& picture, double qscale) const {
   const RcStatsRecord& record = picture.record;
-  const double mbs = params_->mb_map.area / (record.flags & kPicFrame ? 1.0 : 2.0);
-  const double raw = raw_mb_bits(*params_) * mbs;
   const double least = kScaleOfType[record.type];
   const double finer = picture.first_qscale / std::max(qscale, 0.1);
   if (record.type == kPictureI) {
-    const double bits = std::min(record.header_bits + finer * record.residual_bits, raw);
+    const double bits = record.header_bits + finer * record.residual_bits;
     const bool negligible = record.other_bits >= 20'000 && bits >= 50.0 * record.other_bits;
     return negligible ? bits : bits + record.other_bits;
   }
   const double header = std::sqrt(std::max(picture.first_qscale, least) / std::max(qscale, least));
-  return std::min(header * record.header_bits + std::pow(finer, 1.1) * record.residual_bits, raw) +
-         record.other_bits;
+  return header * record.header_bits + std::pow(finer, 1.1) * record.residual_bits + record.other_bits;
 }
 
 // Returns how much finer a picture should be because others copy it, errors included. That follows from the

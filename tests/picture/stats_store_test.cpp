@@ -121,21 +121,6 @@ TEST(TwoPassPlan, DoesNotGiveUpStillScenes) {
   EXPECT_NEAR(plan[100].qscale / plan[690].qscale, 1, 0.2);
 }
 
-// White noise in the middle of a clip hardly shrinks with the scale, but it can't grow for ever either.
-TEST(TwoPassPlan, GivesNoPictureMoreBitsThanItsSamplesHave) {
-  const auto params = coding_params({}, 352, 288);
-  const double raw = params->mb_map.area * 384.0 * 8;
-  std::vector<RcStatsRecord> records;
-  for (int i = 0; i < 1000; ++i) {
-    const bool noise = i >= 500 && i < 520;
-    records.push_back(
-        record(i == 0 ? kPictureI : kPictureP, noise ? static_cast<uint32_t>(raw / 2) : 10'000));
-    records.back().qp = noise ? 45 : 20;
-  }
-  const TwoPassPlan plan(params, records, std::pmr::get_default_resource());
-  for (int32_t i = 500; i < 520; ++i) EXPECT_LE(plan[i].predicted_bits, 1.01 * raw) << i;
-}
-
 TEST(TwoPassPlan, SpendsTheRateAndKeepsTheBuffer) {
   std::vector<RcStatsRecord> records;
   uint32_t ticks = 0;

@@ -189,6 +189,16 @@ TEST(Rates, OfASecondPassGoWhereTheyAreNeeded) {
   EXPECT_GT(bytes_of_hard_half(twice), twice.bytes.size() * 2 / 3);
 }
 
+// A second of noise can take most of the rate, so it is only worth a coarse quantiser.
+TEST(Rates, OfASecondPassLeaveBitsBesideNoise) {
+  const Stream stream = code({"tiles 200", "noise 25", "tiles 200"}, "--bitrate 140k" + kFast, true);
+  ASSERT_EQ(stream.pictures.size(), 425u);
+  EXPECT_NEAR(stream.rate(), 140'000, 2800);
+  size_t noise = 0;
+  for (size_t i = 200; i < 225; ++i) noise += stream.pictures[i].size;
+  EXPECT_LT(noise, stream.bytes.size() / 2);
+}
+
 TEST(Quantisers, ByRatioFollowTheContentSlowly) {
   const Stream stream = code({"still 15", "cuts 15"},
                              "--set bit_rate_mode=3 --set hrd_maintain=0 --set vcsd_mode=0" + kNoB + kFast);
