@@ -9,25 +9,18 @@ namespace h264out {
 namespace {
 
 // Whether intra refresh includes a macroblock row. It codes a band of rows as intra macroblocks, and moves
-// the band on with every picture.
+// the band on with every picture. Pairs of an MBAFF picture belong to their upper row.
 template <class Pixel>
-bool is_refreshed(const SliceMbContext<Pixel>& mb, int row) {
+bool must_be_intra(const SliceMbContext<Pixel>& mb, int row) {
   const InternalSettings& settings = mb.params->settings;
+  const int first = mb.picture->refresh_row;
+  if (settings.AIRMode == kNoIntraRefresh || !mb.is_reference || first < 0) return false;
   const int rows = mb.params->mb_map.aligned_height >> mb.params->seq.field_pic_coding;
   const bool tall = rows >= 45;
-  const int first = mb.picture->refresh_row;
   if (settings.AIRMode != kIntraRefreshSingleRows)
     return row >= first && row < first + settings.AIRMode * (tall ? 2 : 1);
   const int period = settings.AIRSplitFrequency != 0 ? settings.AIRSplitFrequency : tall ? 6 : 4;
   return row % period == first;
-}
-
-// Whether intra refresh includes a macroblock. In MBAFF pictures, one refreshed row is enough for the pair.
-template <class Pixel>
-bool must_be_intra(const SliceMbContext<Pixel>& mb, int first_row, int rows) {
-  if (mb.params->settings.AIRMode == kNoIntraRefresh || !mb.is_reference || mb.picture->refresh_row < 0)
-    return false;
-  return is_refreshed(mb, first_row) || is_refreshed(mb, first_row + rows - 1);
 }
 
 // The QP that rate control has planned for a macroblock, with the offset for intra refresh.
@@ -126,7 +119,7 @@ RowTotals encode_row(SliceMbContext<Pixel>& mb, WavefrontRow& row, int16_t* leve
     row.wait_for_above(column);
     const int32_t address = first + (column - row.first_column()) * unit;
     const bool field_pair = mb.mbaff && is_field_pair(mb, column, picture_row);
-    mb.force_intra = must_be_intra(mb, unit * picture_row, unit);
+    mb.force_intra = must_be_intra(mb, unit * picture_row);
     for (int i = 0; i < unit; ++i) {
       begin_macroblock(mb, address + i, field_pair);
       levels = encode_macroblock(mb, mapped_qp(mb, column, unit * picture_row + i), totals, levels);

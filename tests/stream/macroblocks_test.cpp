@@ -365,11 +365,13 @@ TEST(IntraRefresh, TravelsOverThePicture) {
     int height, period;  // the rows of the band, and how many rows further it comes again
     int step;
     int fields = 1;  // that share a band
+    int unit = 1;    // rows that are refreshed together, which their first one decides
   } kCases[] = {
       {"motion 64x96 20", "--qp 30 --set air_mode=1" + kTwoB, 1, 6, 1},
       {"motion 32x768 11", "--qp 30 --set air_mode=3" + kNoB, 6, 48, 6},
       {"motion 64x128 6", "--qp 30 --set air_mode=4" + kNoB, 1, 4, 1},
       {"torn 64x128 6", "--qp 30 --set air_mode=2" + kNoB + kMbaff, 2, 8, 2},
+      {"torn 64x128 6", "--qp 30 --set air_mode=4" + kNoB + kMbaff, 1, 4, 1, 1, 2},
       {"fields 64x128 6", "--qp 30 --set air_mode=1" + kNoB + kFields, 1, 4, 1, 2},
       // Pictures are coded again while later ones are on their way.
       {"grain 64x96 14",
@@ -382,7 +384,7 @@ TEST(IntraRefresh, TravelsOverThePicture) {
     for (const ParsedPicture& picture : parse(c.clip, c.options + " --set vcsd_mode=0" + kNoIntraInInter)) {
       const int first = references / c.fields * c.step % c.period;
       for (int address = 0; picture.type != kSliceI && address < std::ssize(picture.mbs); ++address) {
-        const int row = picture.row_of(address) % c.period;
+        const int row = picture.row_of(address) / c.unit * c.unit % c.period;
         ASSERT_EQ(picture.mbs[address].intra(), picture.reference && row >= first && row < first + c.height)
             << "macroblock " << address << " after " << references << " references";
       }
