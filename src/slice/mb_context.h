@@ -135,6 +135,7 @@ struct SliceMbContext {
 
   // --- motion search ---
   MotionWindow window;                   // whole-sample vectors that may be searched
+  MotionWindow other_parity_window;      // the same, for references of the other parity
   MotionWindow reach;                    // the same without the limit of the search range
   NeighbourMotion beside[2][7];          // by list; see mv_prediction.cpp
   Motion derived;                        // of a skipped or direct macroblock

@@ -14,10 +14,9 @@ void me_check_candidates(VectorSearch<Pixel>& search, const SliceMbContext<Pixel
   search.test_all(mb.tools->coarse_grid, where.early_stop);
 }
 
-}  // namespace
-
+// Finds the vectors that may be searched for a macroblock.
 template <class Pixel>
-void begin_search(SliceMbContext<Pixel>& mb) {
+void set_windows(SliceMbContext<Pixel>& mb) {
   const InternalSettings& settings = mb.params->settings;
   const PlaneGeometry& luma = mb.params->luma;
   const int f = mb.field, range = settings.SearchRange;
@@ -27,12 +26,29 @@ void begin_search(SliceMbContext<Pixel>& mb) {
   const int beyond_y = outside && !mb.mbaff ? ((luma.margin / 2) >> f) / 2 : 0;
   mb.reach = {f - mb.x - beyond_x, beyond_x - mb.x - f + luma.aligned_width - 16, f - mb.y - beyond_y,
               beyond_y - mb.y - f + (luma.aligned_height >> f) - 16};
-  mb.window = {std::max(mb.reach.min_x, -range), std::min(mb.reach.max_x, range),
-               std::max(mb.reach.min_y, -(range >> f)), std::min(mb.reach.max_y, range >> f)};
+  MotionWindow& window = mb.window;
+  window = {std::max(mb.reach.min_x, -range), std::min(mb.reach.max_x, range),
+            std::max(mb.reach.min_y, -(range >> f)), std::min(mb.reach.max_y, range >> f)};
   // The window of a field macroblock at a border can be empty. Then only the vector 0 is left.
-  if (mb.window.min_x > mb.window.max_x) mb.window.min_x = mb.window.max_x = 0;
-  if (mb.window.min_y > mb.window.max_y) mb.window.min_y = mb.window.max_y = 0;
+  if (window.min_x > window.max_x) window.min_x = window.max_x = 0;
+  if (window.min_y > window.max_y) window.min_y = window.max_y = 0;
 
+  mb.other_parity_window = window;
+  if (outside) return;
+  // A field macroblock keeps away from the borders, but may always stand still. Only 4:2:0 chroma of the
+  // other parity, whose vectors are a quarter of a row off (Table 8-9), would take a row from outside.
+  window = {std::min(window.min_x, 0), std::max(window.max_x, 0), std::min(window.min_y, 0),
+            std::max(window.max_y, 0)};
+  if (mb.chroma_format != kChroma420) mb.other_parity_window = window;
+  mb.other_parity_window.min_x = window.min_x;
+  mb.other_parity_window.max_x = window.max_x;
+}
+
+}  // namespace
+
+template <class Pixel>
+void begin_search(SliceMbContext<Pixel>& mb) {
+  set_windows(mb);
   mb.min_neighbour_cost = kNoCost;
   mb.candidates[0][0].count = 0;  // gathered when a search needs them
   std::memset(mb.records_of_whole, 0xFF, sizeof(mb.records_of_whole));
@@ -45,7 +61,7 @@ uint32_t me_integer_search(const SliceMbContext<Pixel>& mb, const Part& part,
                            const IntegerSearch<Pixel>& where, const SearchCandidates& candidates,
                            uint16_t part_minima[8], MotionVector& best) {
   const bool records_parts = part.is_whole() && mb.on.sub_blocks != kNoPartitions;
-  VectorSearch<Pixel> search(*mb.pixel, mb.window,
+  VectorSearch<Pixel> search(*mb.pixel, where.window,
                              {.source = mb.source[0] + part.at(),
                               .width = part.width8,
                               .height = 8 * part.height8,

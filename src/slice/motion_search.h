@@ -13,6 +13,7 @@ template <class Pixel>
 struct IntegerSearch {
   const Pixel* plane;           // its sample at the place of the partition
   const uint8_t* vector_costs;  // see SliceTools
+  const MotionWindow& window;   // vectors that may be tested
   MotionVector predictor;       // whole samples, inside the window
   uint32_t early_stop;          // a vector that costs less ends the search
   bool coarse_grid;             // for the macroblock as a whole: look at vectors all over the window, too

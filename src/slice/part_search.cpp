@@ -70,7 +70,10 @@ class ReferenceLoop {
     if (mb_.params->settings.ConstrainedME != 0 && mb_.is_p &&
         mb_.refs->list[list][ref]->type == kPictureBRef)
       return false;
-    const MotionVector predictor = whole_samples(mb_.window, mb_.predictor[list][ref]);
+    const DpbPicture& picture = *mb_.refs->list[list][ref];
+    const bool other_parity = mb_.field && mb_.bottom_field != (&picture == picture.frame->fields[1]);
+    const MotionWindow& window = other_parity ? mb_.other_parity_window : mb_.window;
+    const MotionVector predictor = whole_samples(window, mb_.predictor[list][ref]);
     // The whole macroblock may cost what its cheapest neighbour does, and a part less.
     const auto sides = static_cast<uint32_t>(part_.width8 + part_.height8);
     const uint32_t early_stop =
@@ -79,15 +82,17 @@ class ReferenceLoop {
 
     SearchCandidates& candidates = mb_.candidates[list][std::min(ref, 3)];
     candidates.vector[0] = predictor;
+    for (int i = 1; other_parity && i < candidates.count; ++i)
+      candidates.vector[i] = window.clamped(candidates.vector[i].x, candidates.vector[i].y);
 
     Match match;
     uint16_t part_minima[8];
     std::fill_n(part_minima, 8, UINT16_MAX);
     match.ref = ref;
-    match.distortion = me_integer_search<Pixel>(
-        mb_, part_,
-        {searched_plane(mb_, list, ref) + at, vector_costs_, predictor, early_stop, needs_coarse_grid(ref)},
-        candidates, part_minima, match.vector);
+    match.distortion = me_integer_search<Pixel>(mb_, part_,
+                                                {searched_plane(mb_, list, ref) + at, vector_costs_, window,
+                                                 predictor, early_stop, needs_coarse_grid(ref)},
+                                                candidates, part_minima, match.vector);
     if (part_.is_whole()) record_parts(list, ref, match.distortion, part_minima);
 
     if (best.ref >= 0 && match.distortion >= second_.cost()) return false;

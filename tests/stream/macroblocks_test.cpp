@@ -286,6 +286,8 @@ TEST(Macroblocks, SettingsChangeTheSize) {
   EXPECT_NE(size_ratio("grain 176x144 4", "--qp 24", "grain_opt_strength=100", "grain_opt_strength=0"), 1);
   EXPECT_LT(size_ratio("grain 176x144 4", "--qp 20", "denoise_strength_y=50", "denoise_strength_y=0"), 0.9);
   EXPECT_LT(size_ratio("grain 176x144 4", "--qp 20", "denoise_strength_c=50", "denoise_strength_c=0"), 0.97);
+  // Macroblocks at the border may stand still.
+  EXPECT_LT(size_ratio("still 176x144 8", "--qp 24" + kFields, "out_of_pic_mvs=0", "out_of_pic_mvs=1"), 1.2);
 }
 
 std::set<int> sent_qps(const ParsedPicture& picture) {
