@@ -141,8 +141,10 @@ class VectorSearch {
     const Pixel* const centre = at(best_);
     const uint8_t* const columns = block_.column_costs + best_.x;
     const uint8_t* const rows = block_.row_costs + best_.y;
-    uint32_t lowest = cost_;
-    int moved = -1;
+    // Which point is the cheapest cannot be predicted. So the place of each in the order is put behind the
+    // bits of its cost, and the lowest of these numbers is found without a branch.
+    constexpr uint32_t kPlaces = 8;
+    uint32_t lowest = kPlaces * cost_;
 #pragma GCC unroll 2
     for (uint32_t i = 0; i < count; i += 4) {
       const uint32_t tested = std::min(count - i, 4u);
@@ -158,12 +160,12 @@ class VectorSearch {
 #pragma GCC unroll 4
       for (uint32_t k = 0; k < 4; ++k) {
         const uint32_t cost = sads[k < tested ? k : 0] + vectors[k];
-        moved = cost < lowest ? static_cast<int>((first + i + k) % N) : moved;
-        lowest = std::min(cost, lowest);
+        lowest = std::min(lowest, kPlaces * cost + i + k);
       }
     }
-    if (moved < 0) return moved;
-    cost_ = lowest;
+    if (lowest == kPlaces * cost_) return -1;
+    const int moved = static_cast<int>((first + lowest % kPlaces) % N);
+    cost_ = lowest / kPlaces;
     best_.x = static_cast<int16_t>(best_.x + points[moved].x);
     best_.y = static_cast<int16_t>(best_.y + points[moved].y);
     return moved;

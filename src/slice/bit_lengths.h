@@ -9,8 +9,10 @@ namespace h264out {
 constexpr uint32_t ue_bits(uint32_t value) {
   return 2 * static_cast<uint32_t>(std::bit_width(value + 1)) - 1;
 }
+// The bit that is set spares the compiler a branch for 0, which could not be predicted.
 constexpr uint32_t se_bits(int value) {
-  return 2 * static_cast<uint32_t>(std::bit_width(static_cast<uint32_t>(value < 0 ? -value : value))) + 1;
+  const auto size = static_cast<uint32_t>(value < 0 ? -value : value);
+  return 2 * static_cast<uint32_t>(std::bit_width(2 * size | 1)) - 1;
 }
 // The length of a reference index. Index 0 counts as free.
 constexpr uint32_t ref_bits(int ref) {

@@ -21,15 +21,14 @@ uint32_t motion_cost(const SliceMbContext<Pixel>& mb, const InterCandidate& inte
   return 2 * bits;
 }
 
-// Each block has a flag. A mode other than the expected one takes three bits more.
+// Each block has a flag. A mode other than the expected one takes three bits more. An 8x8 block has its modes
+// in four places.
 template <class Pixel>
 uint32_t intra_modes_cost(const LumaCandidate<Pixel>& luma, bool transform8x8) {
-  uint32_t cost = transform8x8 ? 8 : 32;
-  for (int block = 0; block < 16; ++block) {
-    if (transform8x8 && (block & 5) != 0) continue;
-    if (luma.intra_mode[block] != luma.intra_mode_pred[block]) cost += 6;
-  }
-  return cost;
+  uint32_t unexpected = 0;
+  for (int block = 0; block < 16; ++block)
+    unexpected += luma.intra_mode[block] != luma.intra_mode_pred[block];
+  return (32 + 6 * unexpected) >> 2 * transform8x8;
 }
 
 // Besides motion, modes and the DC levels of I_16x16, these are usual lengths of mb_type, coded_block_pattern

@@ -196,25 +196,21 @@ class Refinement {
     }
   }
 
-  // Takes the cheapest of these positions if only SADs count. It could not be predicted, so it is found
-  // without a branch.
+  // Takes the cheapest of these positions if only SADs count. It is found without a branch, as
+  // VectorSearch does.
   void take_cheapest(int x, int y, int step, uint32_t (&sads)[8], const uint32_t (&vector_costs)[8]) {
     if (step == 1 && grain_ != 0)
       for (uint32_t& sad : sads) sad += sad * grain_ / 64;
-    uint32_t lowest = best_.cost();
-    int found = -1;
+    uint32_t lowest = 8 * best_.cost();
 #pragma GCC unroll 8
-    for (int i = 0; i < 8; ++i) {
-      const uint32_t cost = sads[i] + vector_costs[i];
-      found = cost < lowest ? i : found;
-      lowest = std::min(cost, lowest);
-    }
-    if (found < 0) return;
+    for (uint32_t i = 0; i < 8; ++i) lowest = std::min(lowest, 8 * (sads[i] + vector_costs[i]) + i);
+    if (lowest == 8 * best_.cost()) return;
+    const uint32_t found = lowest % 8;
     offset_x_ = x + step * kAround[found].x;
     offset_y_ = y + step * kAround[found].y;
     best_.vector = quarter(offset_x_, offset_y_);
     best_.vector_cost = vector_costs[found];
-    best_.distortion = lowest - vector_costs[found];
+    best_.distortion = sads[found];
   }
 
   void measure_vectors(int x, int y, int step, uint32_t costs[8]) const {
