@@ -121,7 +121,7 @@ class CavlcMb {
   const int16_t* put_block(int token_class, int size, int count, const int16_t* levels) {
     if (count > 0) return put_coded_block(token_class, size, count, levels);
     const h264::VlcCode token = h264::kCoeffToken[token_class][0][0];
-    bits_put(sink_, token.bits, token.length);
+    bits_put(sink_, BitString{token.bits, token.length});
     return levels;
   }
 

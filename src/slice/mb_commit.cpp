@@ -36,6 +36,7 @@ void pack_luma(const SliceMbContext<Pixel>& mb, const BlkCodeJob<Pixel>& job, ui
       if (mb.quant4x4.cabac) {
         counts[first] = mb.residual->pack_8x8(out, levels);
       } else {
+#pragma GCC unroll 4
         for (int i = 0; i < 4; ++i) counts[first + decoded_block(i)] = pack(out, levels + 16 * i, 0);
       }
       continue;

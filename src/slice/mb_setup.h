@@ -27,7 +27,7 @@ BlockLocation locate_in_pairs(const SliceMbContext<Pixel>& mb, int x, int y);
 
 // The 4x4 luma block that covers a location relative to the macroblock (clause 6.4.12).
 template <class Pixel>
-BlockLocation locate(const SliceMbContext<Pixel>& mb, int x, int y) {
+inline BlockLocation locate(const SliceMbContext<Pixel>& mb, int x, int y) {
   if (mb.mbaff) return locate_in_pairs(mb, x, y);
   if (x >= 16 && y >= 0) return {};
   const int32_t address = y >= 0 ? (x >= 0 ? mb.address : mb.neighbour[kMbA])
