@@ -28,7 +28,9 @@ template <class Pixel>
 class ReferenceLoop {
  public:
   ReferenceLoop(SliceMbContext<Pixel>& mb, const Part& part)
-      : mb_(mb), part_(part), vector_costs_(mb.tools->vector_costs(mb.qp, weight_class(mb))) {}
+      : mb_(mb), part_(part), vector_costs_(mb.tools->vector_costs(mb.qp, weight_class(mb))) {
+    std::fill_n(part_minima_, 8, UINT16_MAX);
+  }
 
   void run(Match found[2]) {
     const int count0 = mb_.refs->count[0], count1 = mb_.refs->count[1];
@@ -86,14 +88,12 @@ class ReferenceLoop {
       candidates.vector[i] = window.clamped(candidates.vector[i].x, candidates.vector[i].y);
 
     Match match;
-    uint16_t part_minima[8];
-    std::fill_n(part_minima, 8, UINT16_MAX);
     match.ref = ref;
     match.distortion = me_integer_search<Pixel>(mb_, part_,
                                                 {searched_plane(mb_, list, ref) + at, vector_costs_, window,
                                                  predictor, early_stop, needs_coarse_grid(ref)},
-                                                candidates, part_minima, match.vector);
-    if (part_.is_whole()) record_parts(list, ref, match.distortion, part_minima);
+                                                candidates, part_minima_, match.vector);
+    if (part_.is_whole()) record_parts(list, ref, match.distortion);
 
     if (best.ref >= 0 && match.distortion >= second_.cost()) return false;
     match.vector_cost =
@@ -116,12 +116,13 @@ class ReferenceLoop {
     return alone || (ref == 0 && mb_.me_stop_cap[0] < mb_.min_neighbour_cost);
   }
 
-  void record_parts(int list, int ref, uint32_t sad, const uint16_t part_minima[8]) {
+  void record_parts(int list, int ref, uint32_t sad) {
     if (mb_.on.sub_blocks == kNoPartitions) return;
     PartRecords& records = mb_.records_of_whole[list];
     records.whole_sad = static_cast<uint16_t>(std::min<uint32_t>(records.whole_sad, sad));
     for (int i = mb_.on.sub_blocks == kPartitions8x8 ? 0 : 4; i < 8; ++i)
-      if (part_minima[i] < records.part[i].sad) records.part[i] = {static_cast<int16_t>(ref), part_minima[i]};
+      if (part_minima_[i] < records.part[i].sad)
+        records.part[i] = {static_cast<int16_t>(ref), part_minima_[i]};
   }
 
   // The match that list 1 begins with: the second best one of list 0, at its picture's place in list 1.
@@ -143,6 +144,8 @@ class ReferenceLoop {
   const Part part_;
   const uint8_t* const vector_costs_;
   Match second_;  // the second best of both lists
+  // The lowest differences of the parts, in all references of both lists so far.
+  uint16_t part_minima_[8];
 };
 
 }  // namespace
