@@ -19,8 +19,9 @@ typedef struct FramePlane {
 typedef struct FrameDescriptor FrameDescriptor;
 struct FrameDescriptor {
   /* As many planes as the format has, in its order. With plane 0 alone, a planar frame is taken to
-     lie in one piece, each plane behind the one before; its line size may then be 0: no padding.
-     Such a frame is refused if its size leaves open where its chroma lies, as an odd height of 4:2:0. */
+     lie in one piece, each plane behind the one before, or in front of it if the frame is stored
+     bottom-up. Its line size may then be 0: no padding. Such a frame is refused if its size leaves open
+     where its chroma lies, as an odd height of 4:2:0 does, and an odd width with an odd line size. */
   FramePlane plane[4];
   uint32_t fourcc;        /* fourcc.h */
   EncoderInstance* owner; /* not read */

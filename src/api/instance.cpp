@@ -35,12 +35,23 @@ bool fits_its_format(const FrameDescriptor& frame) {
   return first.width > 0 && first.height > 0 && csc_frame_size_fits(frame.fourcc, first.width, first.height);
 }
 
+// Returns false if a luma line of a frame in one piece belongs to half a sample of chroma, too: then its size
+// doesn't tell that of a chroma line.
+bool has_whole_chroma_lines(uint32_t fourcc, int32_t line_size) {
+  const CscFourcc* const code = csc_find_fourcc(fourcc);
+  if (code == nullptr || code->placement == CscFourcc::kAligned) return true;
+  const CscFormatInfo& format = csc_format_info(code->format);
+  return format.planes() == 1 || line_size % (format.group_bytes * format.chroma_h / format.luma_h) == 0;
+}
+
 // Rounds an odd size down. If the planes of a frame lie in one piece, their positions follow from its real
 // size, so they are worked out first. Returns false if that is not possible.
 bool make_size_even(FrameDescriptor& frame) {
   FramePlane& first = frame.plane[0];
   const bool in_one_piece =
       first.data != nullptr && frame.plane[1].data == nullptr && frame.plane[2].data == nullptr;
+  if (in_one_piece && first.width % 2 != 0 && !has_whole_chroma_lines(frame.fourcc, first.line_size))
+    return false;
   if (in_one_piece && (first.height % 2 != 0 || (first.width % 2 != 0 && first.line_size == 0))) {
     const int32_t width = first.line_size == 0 ? first.width : first.width - first.width % 2;
     const std::optional<CscPlaneLayout> layout =
@@ -212,7 +223,7 @@ void EncoderInstance::refuse_format(uint32_t fourcc, int32_t width, int32_t heig
   if (csc_find_fourcc(fourcc) == nullptr)
     host_.err_printf("H.264/AVC Error: %s color space isn't supported", code.text);
   else
-    host_.err_printf("H.264/AVC Error: a %s frame cannot have %dx%d pixels", code.text, width, height);
+    host_.err_printf("H.264/AVC Error: %s frames of %dx%d pixels cannot be read", code.text, width, height);
 }
 
 bool EncoderInstance::put_stream(const ExternalData& piece) {

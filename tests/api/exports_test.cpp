@@ -156,7 +156,7 @@ TEST_F(Exports, SayWhyACallFails) {
     return h264OutVideoPutFrame(encoder.get(), samples.data(), 0, width, kHeight, fourcc, 0, nullptr);
   };
   EXPECT_EQ(put(H264OUT_FOURCC_I420, kWidth - 1), H264OUT_ERROR);
-  EXPECT_TRUE(says("I420 frame cannot have 63x48 pixels"));
+  EXPECT_TRUE(says("I420 frames of 63x48 pixels cannot be read"));
   EXPECT_EQ(put(H264OUT_FOURCC('A', 'B', 'C', 'D'), kWidth), H264OUT_ERROR);
   EXPECT_TRUE(says("ABCD color space isn't supported"));
 
@@ -300,6 +300,13 @@ TEST_F(Exports, ChangeNothingInADescriptorButAnOddSize) {
   frame.plane[0] = {samples.data(), 2 * (kWidth + 2), kWidth + 1, kHeight + 1};
   frame.fourcc = H264OUT_FOURCC_YUY2;
   EXPECT_EQ(h264OutVideoPutFrameV(encoder.get(), &frame, 0, nullptr), H264OUT_OK);
+
+  // Those of chroma are, if it gives one for whole samples of chroma.
+  for (const auto& [padding, result] : {std::pair{1, H264OUT_OK}, {0, H264OUT_ERROR}}) {
+    EXPECT_EQ(h264OutVideoPutFrame(encoder.get(), samples.data(), kWidth + 1 + padding, kWidth + 1, kHeight,
+                                   H264OUT_FOURCC_I420, 0, nullptr),
+              result);
+  }
 }
 
 TEST_F(Exports, ParameterSetsAreThoseOfTheStream) {
