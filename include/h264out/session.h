@@ -28,8 +28,9 @@
    directory. If it exists this is the second pass, which removes it, else the first. */
 #define H264OUT_INIT_PASS_BY_FILE 0x0800u
 
-/* StatisticsRange. It has no effect: it is only taken without the three options above, and then there is
-   no second pass. */
+/* StatisticsRange, and not with the three options above. It codes a part of the frames again: after a second
+   pass, the encoder keeps the statistics that it has read, until a session brings others or
+   h264OutVideoFree. Without them this is a single pass, as it is without options. */
 #define H264OUT_INIT_STATISTICS_RANGE 0x0400u
 
 /* ChapterPoint array: where chapters begin. Every frame that is put reads it, also in later sessions,
@@ -40,9 +41,10 @@
    brings another hook or a null pointer. */
 #define H264OUT_INIT_PICTURE_HOOK 0x2000u
 
+/* Counts pictures in coding order, and field pairs as two. The frames put are those of the used pictures. */
 typedef struct StatisticsRange {
   int32_t skipped_pictures;
-  int32_t used_pictures;
+  int32_t used_pictures; /* 0: all that follow */
 } StatisticsRange;
 
 typedef struct ChapterPoint {

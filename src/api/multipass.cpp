@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <iterator>
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace h264out {
@@ -61,15 +62,16 @@ void SessionStatistics::write(std::span<const uint8_t> bytes) {
 }
 
 bool SessionStatistics::end() {
-  if (host_ != nullptr) command(*host_, H264OUT_STATISTICS_END);
+  if (host_ != nullptr) command(*std::exchange(host_, nullptr), H264OUT_STATISTICS_END);
   if (file_.is_open()) file_.close();
   return file_.good();
 }
 
 bool Multipass::begin(OptionRecords& options, const HostCallbacks& host, InternalSettings& settings) {
-  statistics_.reset();
+  if (std::exchange(in_use_, false)) statistics_.reset();  // of a session that could not start
   settings.Pass = kOnePass;
   settings.StatFile = {};
+  settings.StatPass2Values = {};
   const bool planned = settings.RCMode != kConstantQp;  // constant quantisers need no statistics
 
   const uint32_t pass = options.masked(kPassBits);
@@ -85,15 +87,23 @@ bool Multipass::begin(OptionRecords& options, const HostCallbacks& host, Interna
         return false;
       }
       statistics_.emplace(*stream, memory_);
+      in_use_ = true;
     }
   } else if (pass == H264OUT_INIT_PASS_BY_FILE) {
     if (planned) statistics_.emplace(kStatisticsFile, memory_);
+    in_use_ = planned;
   } else if (pass == H264OUT_INIT_STATISTICS_RANGE && options.take(pass, range)) {
-    if (planned && range != nullptr)
-      settings.StatPass2Values = {range->skipped_pictures, range->used_pictures};
+    if (!planned || range == nullptr || !statistics_) return true;
+    in_use_ = true;
+    settings.Pass = kSecondPass;
+    settings.StatPass2Values = {range->skipped_pictures, range->used_pictures};
+    return true;
   }
-  if (!statistics_) return true;
+  return !in_use_ || start_pass(pass, host, settings);
+}
 
+// Reads the statistics of an earlier pass, if there are any, and so decides which pass this is.
+bool Multipass::start_pass(uint32_t pass, const HostCallbacks& host, InternalSettings& settings) {
   const bool by_file = pass == H264OUT_INIT_PASS_BY_FILE;
   if (by_file) std::copy(std::begin(kStatisticsFile), std::end(kStatisticsFile), settings.StatFile.begin());
   settings.Pass = kFirstPass;
@@ -102,6 +112,7 @@ bool Multipass::begin(OptionRecords& options, const HostCallbacks& host, Interna
   } catch (const std::bad_alloc&) {
     host.err_printf("H.264/AVC Error: Memory for statistics input buffer can not be allocated.");
     statistics_.reset();
+    in_use_ = false;
     return false;
   }
   if (statistics_->damaged())
@@ -116,10 +127,10 @@ bool Multipass::begin(OptionRecords& options, const HostCallbacks& host, Interna
 }
 
 bool Multipass::end(const HostCallbacks& host, const InternalSettings& settings) {
-  if (!statistics_) return true;
+  if (!std::exchange(in_use_, false)) return true;
   const bool stored = statistics_->end();
   if (!stored) host.err_printf("H.264/AVC Error: The statistics could not be stored.");
-  statistics_.reset();
+  if (settings.Pass != kSecondPass) statistics_.reset();
   std::error_code ignored;
   if (settings.Pass == kSecondPass && settings.StatFile[0] != 0)
     std::filesystem::remove(settings.StatFile.data(), ignored);

@@ -32,7 +32,7 @@ class SessionStatistics final : public StatsStore {
   void write(std::span<const uint8_t> bytes) override;
 
   std::pmr::memory_resource* const memory_;
-  ByteStream* const host_ = nullptr;
+  ByteStream* host_ = nullptr;        // until the session has ended
   const char* const name_ = nullptr;  // of the file
   std::ofstream file_;
   bool damaged_ = false;
@@ -50,11 +50,15 @@ class Multipass {
   bool end(const HostCallbacks& host, const InternalSettings& settings);
 
   // Returns null if there is only one pass.
-  StatsStore* statistics() { return statistics_ ? &*statistics_ : nullptr; }
+  StatsStore* statistics() { return in_use_ ? &*statistics_ : nullptr; }
 
  private:
+  bool start_pass(uint32_t pass, const HostCallbacks& host, InternalSettings& settings);
+
   std::pmr::memory_resource* const memory_;
+  // After a second pass they are kept, in case that the host wants to code a part of its frames again.
   std::optional<SessionStatistics> statistics_;
+  bool in_use_ = false;  // by the session
 };
 
 }  // namespace h264out

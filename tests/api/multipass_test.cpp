@@ -94,16 +94,25 @@ TEST_F(MultipassTest, TheHostsStatisticsLeadTheSecondPassToItsRate) {
   settings.bit_rate_mode = H264OUT_RATE_VBR;
   settings.bit_rate = 300'000;
   const Encoder encoder = make_encoder(settings);
-  std::vector<double> misses;
-  for (const uint32_t pass : {H264OUT_INIT_FIRST_PASS, H264OUT_INIT_SECOND_PASS}) {
+  StatisticsRange part = {24, 12};
+  const auto bytes_of = [&](uint32_t pass, void* record, int first, int frames) {
     RecordingStream output;
-    void* const records[] = {&stream_};
-    ASSERT_EQ(h264OutVideoInit(encoder.get(), &output, pass, records), H264OUT_OK);
-    for (int i = 0; i < kFrames; ++i) EXPECT_EQ(SmallPicture(i / 12, 2 * i).put(encoder.get()), H264OUT_OK);
-    ASSERT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
-    misses.push_back(std::abs(8.0 * 25 * output.bytes.size() / kFrames - settings.bit_rate));
-  }
+    EXPECT_EQ(h264OutVideoInit(encoder.get(), &output, pass, &record), H264OUT_OK);
+    for (int i = first; i < first + frames; ++i)
+      EXPECT_EQ(SmallPicture(i / 12, 2 * i).put(encoder.get()), H264OUT_OK);
+    EXPECT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
+    return static_cast<double>(output.bytes.size());
+  };
+  std::vector<double> misses;
+  for (const uint32_t pass : {H264OUT_INIT_FIRST_PASS, H264OUT_INIT_SECOND_PASS})
+    misses.push_back(std::abs(8 * 25 * bytes_of(pass, &stream_, 0, kFrames) / kFrames - settings.bit_rate));
   EXPECT_LT(misses[1], misses[0]);
+
+  // The encoder still has them for a part of the frames, but uses them only if it is asked to.
+  const double wanted = settings.bit_rate / 8.0 / 25 * part.used_pictures;
+  EXPECT_GT(bytes_of(0, nullptr, part.skipped_pictures, part.used_pictures), 1.3 * wanted);
+  EXPECT_NEAR(bytes_of(H264OUT_INIT_STATISTICS_RANGE, &part, part.skipped_pictures, part.used_pictures),
+              wanted, 0.1 * wanted);
 }
 
 TEST_F(MultipassTest, SecondPassWithoutStatisticsBecomesTheFirst) {
