@@ -247,10 +247,11 @@ bool EncoderInstance::collect_user_data(const ExternalData& piece) {
 // A host that decodes the stream itself can have its pictures converted for the previews.
 void EncoderInstance::show_decoded_picture() {
   const ExternalPreviewLink* const link = frame_options_.decoded_picture;
-  if (link == nullptr || (link->flags & H264OUT_EXTERNAL_PREVIEW_VALID) == 0 || link->picture == nullptr)
-    return;
+  if (link == nullptr) return;
+  const bool valid = (link->flags & H264OUT_EXTERNAL_PREVIEW_VALID) != 0 && link->picture != nullptr;
+  const PreviewFrame picture = valid ? *link->picture : PreviewFrame{};
   for (PreviewFrame* target : {frame_options_.source_preview, frame_options_.recon_preview})
-    if (target != nullptr) output_.show_decoded_picture(*link->picture, *target);
+    if (target != nullptr) output_.show_decoded_picture(picture, *target);
 }
 
 void EncoderInstance::warn_of_preview_format() const {

@@ -75,7 +75,7 @@ PreviewWriter::PreviewWriter(const HostCallbacks& host, std::pmr::memory_resourc
 
 void PreviewWriter::write(const PreviewPicture& picture) {
   PreviewFrame& preview = *static_cast<PreviewFrame*>(picture.host_record);
-  finish(preview, convert(describe(picture), &picture, preview));
+  finish(preview, picture.planes.y != nullptr && convert(describe(picture), &picture, preview));
 }
 
 void PreviewWriter::write(const PreviewFrame& decoded, PreviewFrame& preview) {

@@ -162,13 +162,14 @@ void PictureReporter::measure_alpha(const EncPicture& picture) {
 
 // Previews show whole frames, so the second field of a pair sends them.
 void PictureReporter::send_previews(const EncPicture& picture) {
-  if (picture.is(kPicFirstField) || !picture.recon) return;
+  if (picture.is(kPicFirstField)) return;
+  const bool given = picture.recon == nullptr;  // an access unit that was coded elsewhere isn't decoded here
   const SourceFrame& source = *picture.source;
   const auto send = [&](void* host_record, const Planes& planes, bool reconstructed) {
     if (host_record) callback_.OnPreviewFrame({host_record, planes, picture.params.get(), reconstructed});
   };
-  send(source.preview, source.planes, false);
-  send(source.recon_preview, picture.recon->frame->planes, true);
+  send(source.preview, given ? Planes{} : source.planes, false);
+  send(source.recon_preview, given ? Planes{} : picture.recon->frame->planes, true);
 }
 
 OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {

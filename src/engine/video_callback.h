@@ -53,7 +53,7 @@ struct OutputRecord {
 // A picture for one of the host's previews. The planes are only valid during the call.
 struct PreviewPicture {
   void* host_record = nullptr;
-  Planes planes;
+  Planes planes;                         // null: there is no picture to show
   const CodingParams* params = nullptr;  // geometry, depths, colours
   bool reconstructed = false;            // false: as it entered the encoder
 };

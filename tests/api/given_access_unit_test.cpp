@@ -44,7 +44,10 @@ class CameraSession {
     EXPECT_EQ(h264OutVideoInit(encoder_.get(), &stream, 0, nullptr), H264OUT_OK);
   }
 
-  void put(uint32_t scene) { EXPECT_EQ(SmallPicture(scene, 0).put(encoder_.get()), H264OUT_OK); }
+  void put(uint32_t scene, uint32_t options = 0, void* const* records = nullptr) {
+    EXPECT_EQ(SmallPicture(scene, 0).put(encoder_.get(), options, records), H264OUT_OK);
+  }
+  void flush() { EXPECT_EQ(h264OutVideoFlush(encoder_.get(), 0), H264OUT_OK); }
 
   bool give(const Bytes& unit, uint16_t type = H264OUT_EXTERNAL_ACCESS_UNIT) {
     ExternalData data{type, 0, static_cast<uint32_t>(unit.size()), unit.data(), nullptr};
@@ -106,6 +109,31 @@ TEST(GivenAccessUnits, TakeThePlacesOfFrames) {
   ASSERT_EQ(sets.size(), 1u);
   EXPECT_EQ(sets[0].offset, first.stream.last<ParameterSetsMessage>(H264OUT_MESSAGE_PARAMETER_SETS).offset);
   EXPECT_EQ(second.stream.last<PictureSizeMessage>(H264OUT_MESSAGE_PICTURE_SIZE).planning_passes, 0);
+}
+
+// The records of earlier frames stay in force, with what is written there.
+TEST(GivenAccessUnits, ShowNoPreviews) {
+  CameraSession first;
+  first.put(0);
+  const Bytes unit = first.done().at(0);
+
+  CameraSession session;
+  Bytes samples(2 * kWidth * kHeight);
+  PreviewFrame source{}, decoded{};
+  for (PreviewFrame* const preview : {&source, &decoded}) {
+    preview->width = kWidth;
+    preview->height = kHeight;
+    preview->line_size[0] = 2 * kWidth;
+    preview->fourcc = H264OUT_FOURCC_YUY2;
+    preview->plane[0] = samples.data();
+  }
+  void* const records[] = {&source, &decoded};
+  session.put(1, H264OUT_FRAME_SOURCE_PREVIEW | H264OUT_FRAME_RECONSTRUCTED_PREVIEW, records);
+  session.flush();
+  EXPECT_TRUE(source.flags == H264OUT_PREVIEW_WRITTEN && decoded.flags == H264OUT_PREVIEW_WRITTEN);
+  EXPECT_TRUE(session.give(unit));
+  session.done();
+  EXPECT_TRUE(source.flags == 0 && decoded.flags == 0);
 }
 
 TEST(GivenAccessUnits, ThatAreEmptyOrOfAnUnknownKindLeaveTheFrameItsPlace) {
