@@ -160,6 +160,7 @@ bool CVideoEncoderAVC::UpdateSettings(InternalSettings settings) {
 bool CVideoEncoderAVC::SetConfigParamSet(std::span<const uint8_t> bytes) {
   if (bytes.empty() || bytes.size() > 4096) return false;
   config_param_set_.assign(bytes.begin(), bytes.end());
+  if (run_) run_->changes.set_config_param_set(bytes);
   return true;
 }
 

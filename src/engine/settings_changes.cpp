@@ -31,6 +31,11 @@ void SettingsChanges::queue(const InternalSettings& settings, int32_t first_fram
     waiting_.push_back({settings, first_frame});
 }
 
+void SettingsChanges::set_config_param_set(std::span<const uint8_t> bytes) {
+  std::lock_guard lock(mutex_);
+  config_param_set_.assign(bytes.begin(), bytes.end());
+}
+
 // All frames so far are coded, so only the newest change still counts.
 void SettingsChanges::input_restarts() {
   std::lock_guard lock(mutex_);
@@ -58,14 +63,18 @@ bool SettingsChanges::full_change_due(const SourceFrame& frame) {
   if (later == waiting_.begin()) return false;
   waiting_.erase(waiting_.begin(), later - 1);
   copy_tools(waiting_.back().settings, waiting_.front().settings);  // the newest tools are in force already
-  return frame.idr && !(waiting_.front().settings == in_force_);
+  return frame.idr && (!config_param_set_.empty() || !(waiting_.front().settings == in_force_));
 }
 
 CodingParamsPtr SettingsChanges::apply_all(const CodingParams& params, std::pmr::memory_resource* memory) {
   std::lock_guard lock(mutex_);
   in_force_ = waiting_.front().settings;
   waiting_.erase(waiting_.begin());
-  return derive_coding_params(in_force_, params.frame, params.config_param_set, memory);
+  const bool replaced = !config_param_set_.empty();
+  CodingParamsPtr next = derive_coding_params(in_force_, params.frame,
+                                              replaced ? config_param_set_ : params.config_param_set, memory);
+  config_param_set_.clear();
+  return next;
 }
 
 }  // namespace h264out

@@ -4,6 +4,7 @@
 #include <memory>
 #include <memory_resource>
 #include <mutex>
+#include <span>
 #include <vector>
 
 #include "records/source_frame.h"
@@ -20,11 +21,13 @@ using CodingParamsPtr = std::shared_ptr<const CodingParams>;
 class SettingsChanges {
  public:
   SettingsChanges(const InternalSettings& in_force, std::pmr::memory_resource* memory)
-      : in_force_(in_force), waiting_(memory) {}
+      : in_force_(in_force), waiting_(memory), config_param_set_(memory) {}
 
   // Called on the host's thread. `first_frame` is the number of the next frame put, the first one that the
   // change is meant for.
   void queue(const InternalSettings& settings, int32_t first_frame);
+  // Takes a parameter set of the configuration module, which comes into force with the next change.
+  void set_config_param_set(std::span<const uint8_t> bytes);
   void input_restarts();  // frames are numbered from 0 again
 
   // Called on the loop's thread, in this order, before a picture of `frame` is taken. The third one is only
@@ -44,6 +47,7 @@ class SettingsChanges {
   // Sorted by `first_frame`, of which no two are the same. Only the first change can be meant for a frame
   // that the loop has seen already, so the frames on their way limit how many there are.
   std::pmr::vector<Change> waiting_;
+  std::pmr::vector<uint8_t> config_param_set_;  // empty: it stays as it is
 };
 
 }  // namespace h264out

@@ -15,7 +15,8 @@ TEST(ConfigModule, TurnsSettingsIntoAParameterSet) {
   EncoderSettings settings{};
   settings.width = 0x0102;
   settings.height = 0x0304;
-  EXPECT_EQ(module.param_set(settings, &memory), (std::pmr::vector<uint8_t>{2, 1, 0, 0, 4, 3, 0, 0}));
+  settings.bit_rate = 0x0506;
+  EXPECT_EQ(module.param_set(settings, &memory), (std::pmr::vector<uint8_t>{2, 1, 0, 0, 4, 3, 0, 0, 6, 5, 0, 0}));
   module.unload();
   EXPECT_FALSE(module.loaded());
 }

@@ -240,6 +240,28 @@ TEST(RunTimeChanges, NewParameterSetsAreSent) {
       std::ranges::count(stream.messages, H264OUT_MESSAGE_PARAMETER_SETS, &RecordingStream::Message::id), 2);
 }
 
+// The configuration module is loaded with the encoder, and again by the first change in a later session. What
+// it says of the new settings comes with them.
+TEST(RunTimeChanges, AreDescribedByTheConfigurationModule) {
+  EncoderSettings settings = quick_settings();
+  settings.write_settings_info = 2;
+  settings.idr_interval = settings.idr_frequency = settings.reordering_delay = 1;
+  const Encoder encoder = make_encoder(settings);
+  settings.bit_rate = settings.max_bit_rate = 0x01234540;
+  for (const bool changes : {false, true}) {
+    RecordingStream stream;
+    ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream, 0, nullptr), H264OUT_OK);
+    SmallPicture(0, 0).put(encoder.get());
+    if (changes) {
+      EXPECT_EQ(h264OutVideoUpdateSettings(encoder.get(), &settings), H264OUT_OK);
+    }
+    SmallPicture(0, 0).put(encoder.get());
+    ASSERT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
+    const uint8_t bit_rate[] = {0x40, 0x45, 0x23, 0x01};
+    EXPECT_EQ(std::ranges::search(stream.bytes, bit_rate).empty(), !changes);
+  }
+}
+
 TEST(RunTimeChanges, ParameterSetsAreKnownBeforeTheRun) {
   struct Case {
     int32_t type, structure;
