@@ -170,7 +170,8 @@ typedef struct EncoderSettings {
   int32_t video_type;          /* whose rules hold: see video_types.h */
   int32_t video_pulldown_flag; /* 0, 3: none; 1, 2: 3:2 from 24 frames, starting with two or three fields;
                                   4, 5: frames doubled and tripled in turn; 6: as each frame says;
-                                  7: doubled; 8: tripled */
+                                  7: doubled; 8: tripled. With 1, 2, 4 and 5, frame_rate is that of the
+                                  display: 29.97, 30, 59.94 or 60 */
   uint8_t reserved_6[120];
 
   int32_t overscan_appropriate; /* overscan_appropriate_flag of the VUI */
@@ -300,7 +301,7 @@ typedef struct EncoderSettings {
   int32_t fast_rd_optimization; /* H264OUT_RATES_... */
   int32_t quant_mode;           /* 2: coefficients are rounded by what they cost in bits, 0 and 1: evenly */
   int32_t grain_mode;           /* not read */
-  int32_t grain_opt_strength;   /* 0 to 100: keep film grain where it would be smoothed; 8-bit video only */
+  int32_t grain_opt_strength; /* 0 to 100: keep film grain where it would be smoothed, above all at 8 bits */
   uint8_t reserved_18[360];
 
   /* Coarser quantisers for macroblocks that are brighter, richer in contrast or richer in texture than

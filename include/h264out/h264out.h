@@ -82,7 +82,8 @@ H264OUT_API int32_t h264OutVideoGetParSets(void* reserved, EncoderSettings* sett
 /* Returns null if the settings are refused or memory is short. */
 H264OUT_API EncoderInstance* h264OutVideoNew(HostGetRc get_rc, const EncoderSettings* settings);
 
-/* Ends a session that is still running, and frees everything. The encoder may be null. */
+/* Ends a session that is still running, and frees everything. Frames that have not been delivered are lost:
+   call h264OutVideoDone first. The encoder may be null. */
 H264OUT_API void h264OutVideoFree(EncoderInstance* encoder);
 
 /* ---- A session ---- */
