@@ -12,6 +12,7 @@
 namespace h264out {
 
 inline constexpr uint32_t kCscFormatCount = 97;
+static_assert(kCscFormatCount <= static_cast<uint32_t>(CscFormat::kNone));
 
 enum class CscModel : uint8_t { kYcc, kRgb, kXyz };
 enum class CscPacking : uint8_t {

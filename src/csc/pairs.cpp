@@ -24,7 +24,9 @@ class Pairs {
     one_way(some, others);
     one_way(others, some);
   }
-  constexpr bool contains(CscFormat from, CscFormat to) const { return direct_[index(from, to)]; }
+  constexpr bool contains(CscFormat from, CscFormat to) const {
+    return from != F::kNone && to != F::kNone && direct_[index(from, to)];
+  }
   constexpr auto count() const { return std::ranges::count(direct_, true); }
 
  private:

@@ -45,6 +45,13 @@ double worst_error(const Picture& result, const Picture& source) {
   return worst;
 }
 
+// Pictures whose planes are changed one after the other have no layout for a while.
+TEST(Pairs, NeedTwoLayouts) {
+  for (uint32_t i = 0; i < kCscFormatCount; i++) {
+    EXPECT_FALSE(is_direct_pair(CscFormat{i}, CscFormat::kNone)) << i;
+  }
+}
+
 // Every pair of layouts with a direct way between them, in fixed point and in float. The width leaves a tail
 // behind the main part of each row.
 TEST(Pairs, KeepColours) {

@@ -213,6 +213,8 @@ using Bytes = Packed<uint32_t, false, kLetters, 8>;
 template <Letters kLetters>
 using Words = Packed<uint32_t, false, kLetters, 16>;
 
+// Groups of fields, also those of the chroma plane of semi-planar layouts. Empty for planar layouts. There is
+// no default case, so that the compiler names a layout that is missing here.
 inline Codec packed_codec(CscFormat format) {
   using enum CscFormat;
   switch (format) {
@@ -286,9 +288,26 @@ inline Codec packed_codec(CscFormat format) {
       return kCodec<Packed<uint16_t, false, "UV", 8>>;
     case kNV21:
       return kCodec<Packed<uint16_t, false, "VU", 8>>;
-    default:
+    case kP010:
+    case kP016:
+    case kP210:
+    case kP216:
       return kCodec<Words<"UV">>;
+
+    // clang-format off
+    case kI444: case kX409: case kX410: case kX411: case kX412: case kX413: case kX414: case kX415: case kX416:
+    case kI422: case kX209: case kX210: case kX211: case kX212: case kX213: case kX214: case kX215: case kX216:
+    case kI420: case kX009: case kX010: case kX011: case kX012: case kX013: case kX014: case kX015: case kX016:
+    case kR24P: case kR27P: case kR30P: case kR33P: case kR36P: case kR39P: case kR42P: case kR45P: case kR48P:
+    case kPXY8: case kPXY9: case kPXY10: case kPXY11: case kPXY12: case kPXY13: case kPXY14: case kPXY15:
+    case kPXY16:
+    case kGRAY: case kY09: case kY10: case kY11: case kY12: case kY13: case kY14: case kY15: case kY16:
+    case k410P: case k411P: case k211P: case kYUV9:
+    case kNone:
+      break;
+      // clang-format on
   }
+  return {};
 }
 
 template <typename Sample>
@@ -303,7 +322,7 @@ inline Codec codec_of(CscFormat format, bool chroma) {
   using enum CscFormat;
   if (format == k411P) return kCodec<Planar<uint8_t, 1, 4>>;
   if (format == k211P) return kCodec<Planar<uint8_t, 1, 2>>;
-  if (format > k211P) return packed_codec(format);
+  if (const Codec packed = packed_codec(format); packed.load != nullptr) return packed;
   const int depths = static_cast<int>(kI422);
   const int index = static_cast<int>(format);
   const CscFormat family = static_cast<CscFormat>(index - index % depths);
