@@ -258,7 +258,7 @@ void report_format(EncoderSettings& host, const InternalSettings& own) {
   host.chroma_format = own.ChromaFormat + 1;
   host.interlace_mode = own.InterlaceMode;
   host.field_order = own.TopFieldFirst == 0 ? 1 : 0;
-  host.reordering_delay = own.BFramesCount + 1;
+  host.reordering_delay = saturate(int64_t{own.BFramesCount} + 1);
   host.frame_rate = static_cast<double>(own.TimeScale) / own.NumUnitsInTick;
 }
 
@@ -268,10 +268,10 @@ void report_buffer(EncoderSettings& host, const InternalSettings& own) {
   host.vbv_buffer_fullness_trg = own.CpbFullnessTarget;
   if (own.CpbFullnessUnits == H264OUT_BUFFER_90KHZ) return;
   const bool percent = own.CpbFullnessUnits == H264OUT_BUFFER_PERCENT;
-  const int32_t full = percent ? 100 : own.CpbSize;
+  const int64_t full = percent ? 100 : own.CpbSize;
   if (percent) host.bit_rate_buffer_size = own.CpbSize / 8;
-  host.vbv_buffer_fullness = full - own.CpbFullness;
-  host.vbv_buffer_fullness_trg = full - own.CpbFullnessTarget;
+  host.vbv_buffer_fullness = saturate(full - own.CpbFullness);
+  host.vbv_buffer_fullness_trg = saturate(full - own.CpbFullnessTarget);
 }
 
 void report_tools(EncoderSettings& host, const InternalSettings& own) {
@@ -314,7 +314,7 @@ InternalSettings settings_public_to_internal(const EncoderSettings& host) {
 EncoderSettings settings_internal_to_public(const InternalSettings& own, const FrameInfo& frame) {
   EncoderSettings host{};
   for (const SharedSetting& setting : kSharedValues) {
-    host.*setting.host = own.*setting.own + setting.host_offset;
+    host.*setting.host = saturate(int64_t{own.*setting.own} + setting.host_offset);
   }
   for (const SharedSetting& setting : kSharedFlags) host.*setting.host = own.*setting.own;
   const auto* mode = std::ranges::find(kRateModes, own.RCMode, &RateModePair::own);

@@ -98,6 +98,18 @@ TEST(Convert, WayBackGivesTheHostsRecord) {
   EXPECT_EQ(std::memcmp(&back, &host, sizeof host), 0);
 }
 
+// An update converts settings back before they are brought into range.
+TEST(Convert, WayBackKeepsExtremesApart) {
+  InternalSettings own;
+  own.CpbFullnessUnits = H264OUT_BUFFER_PERCENT;
+  own.CpbFullness = own.CpbFullnessTarget = INT32_MIN;
+  own.BFramesCount = own.PicInitQpMinus26 = INT32_MAX;
+  const EncoderSettings host = settings_internal_to_public(own, {});
+  for (const int32_t value :
+       {host.vbv_buffer_fullness, host.vbv_buffer_fullness_trg, host.reordering_delay, host.pic_init_qp})
+    EXPECT_EQ(value, INT32_MAX);
+}
+
 TEST(Convert, FrameRateAndTimingAgree) {
   struct Case {
     double rate;
