@@ -194,13 +194,20 @@ CscResult Planner::run() {
     repack();
     return CscResult::kOk;
   }
-  const CscModel first_model = adjusts_luma() ? CscModel::kYcc : target_.model;
   const uint8_t target_depth = target_.components[0].depth;
-  // CIE XYZ codes are not linear: their depth can only be raised once they are decoded.
-  const bool raises_xyz = source_.model == CscModel::kXyz && target_.model != CscModel::kXyz &&
-                          source_.components[0].depth < target_depth;
-  if (!is_planar(source_) || raises_xyz) convert_to_planar(first_model);
-  if (current_.components[0].depth < target_depth) change_depth_and_range();
+  // CIE XYZ codes are not linear, and have no limited range. So the range can only change in the other model,
+  // and their depth can only be raised once they are decoded.
+  const bool changes_range = source_.full_range != target_.full_range;
+  const bool range_before_xyz = changes_range && target_.model == CscModel::kXyz;
+  const bool range_behind_xyz = source_.model == CscModel::kXyz && target_.model != CscModel::kXyz &&
+                                (changes_range || source_.components[0].depth < target_depth);
+  const CscModel first_model = adjusts_luma()     ? CscModel::kYcc
+                               : range_before_xyz ? source_.model
+                                                  : target_.model;
+  if (!is_planar(source_) || range_behind_xyz) convert_to_planar(first_model);
+  // A packed layout may only have a way to its planar twin.
+  if (range_behind_xyz && current_.model == CscModel::kXyz) convert_to_planar(first_model);
+  if (current_.components[0].depth < target_depth || range_before_xyz) change_depth_and_range();
   resample_chroma(true);
   if (changes_standard_) emit(StageKind::kChangeStandard, 0, current_);
   if (adjusts_luma() && current_.model != CscModel::kYcc) return CscResult::kNoPlan;
@@ -270,7 +277,13 @@ CscFormat planar_twin(CscFormat format) {
 
 CscResult plan_stages(Plan& plan, const CscFrameDesc& destination, const CscFrameDesc& source,
                       const CscOptions& options) {
-  return Planner(plan, destination, source, options).run();
+  CscFrameDesc from = source;
+  const auto is_xyz = [](const CscFrameDesc& frame) {
+    return csc_format_info(frame.format).model == CscModel::kXyz;
+  };
+  if (is_xyz(source) && is_xyz(destination))
+    from.flags = (source.flags & ~CSC_FRAME_FULL_RANGE) | (destination.flags & CSC_FRAME_FULL_RANGE);
+  return Planner(plan, destination, from, options).run();
 }
 
 }  // namespace h264out

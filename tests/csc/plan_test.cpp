@@ -83,6 +83,11 @@ TEST(Plan, HasItsStagesInOrder) {
            {frame(F::kI422), frame(F::kI420), "chroma-v1 chroma-v2 chroma-v0 ", {.chroma_v_mode = 1}},
            {frame(F::kPXY8), frame(F::kX410), "convert range0 range1 range2 "},
            {frame(F::kPXY12), frame(F::kI444), "convert range0 range1 range2 "},
+           // CIE XYZ codes keep their range, and their depth is not raised.
+           {frame(F::kPXY8, 96, 64, true), frame(F::kVUYA), "convert range0 range1 range2 convert "},
+           {frame(F::kBGRA), frame(F::kPXY8, 96, 64, true), "convert range0 range1 range2 convert "},
+           {frame(F::kXYZ12), frame(F::kX416), "convert convert range0 range1 range2 "},
+           {frame(F::kXYZ8, 96, 64, true), frame(F::kPXY8), "convert "},
            {frame(F::kI420), other_standard,
             "chroma-v1 chroma-v2 chroma-h1 chroma-h2 standard chroma-v1 chroma-v2 chroma-h1 chroma-h2 "},
            {frame(F::kI422),
