@@ -181,8 +181,7 @@ mkfifo blocked
 exec 4<>blocked
 "$h264enc" --size 352x288 --fourcc I420 --rate 25 --qp 0 noise.yuv - >&4 2>said &
 head -c 1 <&4 >first
-kill $!
-kill $!
+kill $! $!
 sleep 1
 kill $!
 status=0
@@ -190,7 +189,7 @@ wait $! || status=$?
 exec 4>&-
 [ "$status" = $((128 + 15)) ]
 
-# The same for an input that is cut or damaged.
+# What can be used of an input that is cut or damaged is coded and kept, too.
 "$h264enc" "${raw[@]}" --qp 20 five.yuv file.264 2>said
 head -c $((2 * frame + 100)) five.yuv >cut.yuv
 head -c $(($(stat -c %s file.264) - 200)) file.264 >cut.264
