@@ -1,6 +1,8 @@
 #include <benchmark/benchmark.h>
 
+#include <atomic>
 #include <cmath>
+#include <thread>
 #include <vector>
 
 #include "csc/formats.h"
@@ -45,12 +47,24 @@ void BM_PutFrame(benchmark::State& state) {
   request.frame.height = kHeight;
   request.frame.fourcc = csc_fourcc("I420");
   request.single_plane = true;
+  std::atomic<bool> ended = false;
+  std::thread loop([&] {
+    while (!ended) {
+      const uint64_t seen = bell.count();
+      if (SourceFrame* const frame = queue.GetFrame())
+        queue.ReleaseFrame(frame);
+      else
+        bell.wait_past(seen);
+    }
+  });
   size_t i = 0;
   for (auto _ : state) {
     request.frame.plane[0] = frames[i++ % frames.size()].data();
     queue.PutFrame(request);
-    while (SourceFrame* frame = queue.GetFrame()) queue.ReleaseFrame(frame);
   }
+  ended = true;
+  queue.Abort();
+  loop.join();
 }
 BENCHMARK(BM_PutFrame)->ArgsProduct({{0, 4}, {0, 1}})->Unit(benchmark::kMillisecond)->UseRealTime();
 

@@ -22,46 +22,6 @@ FilterPlanes<Pixel> filter_planes(const EncPicture& picture) {
           .bit_depth = {params.settings.BitDepthLuma, params.settings.BitDepthChroma}};
 }
 
-template <class Pixel>
-class PictureFilter final : public RowFilter {
- public:
-  PictureFilter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory)
-      : unit_(job.picture->params->seq.mb_adaptive_frame_field_flag ? 2 : 1),
-        row_size_(job.picture->params->mb_map.aligned_width * unit_),
-        rows_(static_cast<int32_t>(job.mbs.size()) / row_size_),
-        edges_(filter_planes<Pixel>(*job.picture), job.slices, job.filter, EncoderRecords(job), level, memory) {}
-
-  void filter_row(int row) const override { edges_.filter(row * row_size_, (row + 1) * row_size_); }
-
-  void filter_from(int first_row, SharedThreadPool& pool, std::pmr::memory_resource* memory) const {
-    // Filtering a macroblock takes less time than waking the thread of the next row, so a cell of the
-    // wavefront has several of them.
-    constexpr int32_t kCellColumns = 8;
-    if (first_row == rows_) return;
-    const int32_t cell_size = kCellColumns * unit_, cells = (row_size_ + cell_size - 1) / cell_size;
-    run_wavefront(
-        pool, {cells, 0, (rows_ - first_row) * cells},
-        [&](WavefrontRow& row) {
-          const int32_t first = (first_row + row.index()) * row_size_;
-          for (int32_t cell = 0; cell < cells; ++cell) {
-            row.wait_for_above(cell);
-            edges_.filter(first + cell * cell_size, first + std::min((cell + 1) * cell_size, row_size_));
-            row.publish(cell);
-          }
-        },
-        memory);
-  }
-
- private:
-  const int32_t unit_, row_size_, rows_;
-  const EdgeFilter<Pixel, EncoderRecords> edges_;
-};
-
-bool is_deep(const EncPicture& picture) {
-  const InternalSettings& settings = picture.params->settings;
-  return settings.BitDepthLuma > 8 || settings.BitDepthChroma > 8;
-}
-
 // A picture that nobody refers to or looks at need not be filtered.
 bool is_filtered(const EncPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
@@ -71,40 +31,92 @@ bool is_filtered(const EncPicture& picture) {
 }
 
 template <class Pixel>
-void pad(const EncPicture& picture) {
-  const CodingParams& params = *picture.params;
-  const int field = picture.is_field();
+class PictureFilter final : public RowFilter {
+ public:
+  PictureFilter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory)
+      : picture_(*job.picture),
+        filters_(is_filtered(picture_)),
+        pads_(picture_.is(kPicReference)),
+        unit_(picture_.params->seq.mb_adaptive_frame_field_flag ? 2 : 1),
+        row_size_(picture_.params->mb_map.aligned_width * unit_),
+        rows_(static_cast<int>(job.mbs.size()) / row_size_),
+        edges_(filter_planes<Pixel>(picture_), job.slices, job.filter, EncoderRecords(job), level, memory) {}
+
+  void finish_row(int row) const override {
+    if (filters_) edges_.filter(row * row_size_, (row + 1) * row_size_);
+    // The row below will still change the last lines of this one.
+    if (row > 0) pad_rows(row - 1, 1);
+    if (row == rows_ - 1) pad_rows(row, 1);
+  }
+
+  void finish(SharedThreadPool& pool, std::pmr::memory_resource* memory) const {
+    if (filters_) filter_rows(pool, memory);
+    pad_rows(0, rows_);
+  }
+
+ private:
+  void filter_rows(SharedThreadPool& pool, std::pmr::memory_resource* memory) const;
+  void pad_rows(int first, int count) const;
+
+  const EncPicture& picture_;
+  const bool filters_, pads_;
+  const int unit_;  // macroblocks of a pair
+  const int row_size_, rows_;
+  const EdgeFilter<Pixel, EncoderRecords> edges_;
+};
+
+template <class Pixel>
+void PictureFilter<Pixel>::filter_rows(SharedThreadPool& pool, std::pmr::memory_resource* memory) const {
+  // Filtering a macroblock takes less time than waking the thread of the next row, so a cell of the wavefront
+  // has several of them.
+  constexpr int32_t kCellColumns = 8;
+  const int32_t cell_size = kCellColumns * unit_, cells = (row_size_ + cell_size - 1) / cell_size;
+  run_wavefront(
+      pool, {cells, 0, rows_ * cells},
+      [&](WavefrontRow& row) {
+        const int32_t first = row.index() * row_size_;
+        for (int32_t cell = 0; cell < cells; ++cell) {
+          row.wait_for_above(cell);
+          edges_.filter(first + cell * cell_size, first + std::min((cell + 1) * cell_size, row_size_));
+          row.publish(cell);
+        }
+      },
+      memory);
+}
+
+template <class Pixel>
+void PictureFilter<Pixel>::pad_rows(int first, int count) const {
+  if (!pads_) return;
+  const CodingParams& params = *picture_.params;
+  const int field = picture_.is_field();
   for (int c = 0; c < (params.seq.chroma_format_idc == kChroma400 ? 1 : 3); ++c) {
     const PlaneGeometry& plane = c == 0 ? params.luma : params.chroma;
-    const int rows = plane.margin << (params.seq.mb_adaptive_frame_field_flag);
-    pad_plane(picture.recon->planes.plane<Pixel>(c), ptrdiff_t{plane.stride} << field, plane.aligned_width,
-              plane.aligned_height >> field, {plane.margin, plane.margin, rows, rows});
+    const ptrdiff_t stride = ptrdiff_t{plane.stride} << field;
+    const int lines = (plane.aligned_height >> field) / rows_;
+    const int margin = plane.margin * unit_;
+    pad_plane(picture_.recon->planes.plane<Pixel>(c) + first * lines * stride, stride, plane.aligned_width,
+              count * lines,
+              {.left = plane.margin,
+               .right = plane.margin,
+               .above = first == 0 ? margin : 0,
+               .below = first + count == rows_ ? margin : 0});
   }
 }
 
 }  // namespace
 
 Owned<RowFilter> make_row_filter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory) {
-  if (!is_filtered(*job.picture)) return nullptr;
-  if (is_deep(*job.picture)) return make_owned<PictureFilter<uint16_t>>(memory, job, level, memory);
+  if (has_wide_samples(*job.picture->params))
+    return make_owned<PictureFilter<uint16_t>>(memory, job, level, memory);
   return make_owned<PictureFilter<uint8_t>>(memory, job, level, memory);
 }
 
 void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
-                 std::pmr::memory_resource* memory, int first_row) {
-  const EncPicture& picture = *job.picture;
-  const bool deep = is_deep(picture);
-  if (is_filtered(picture)) {
-    if (deep)
-      PictureFilter<uint16_t>(job, level, memory).filter_from(first_row, pool, memory);
-    else
-      PictureFilter<uint8_t>(job, level, memory).filter_from(first_row, pool, memory);
-  }
-  if (!picture.is(kPicReference)) return;
-  if (deep)
-    pad<uint16_t>(picture);
+                 std::pmr::memory_resource* memory) {
+  if (has_wide_samples(*job.picture->params))
+    PictureFilter<uint16_t>(job, level, memory).finish(pool, memory);
   else
-    pad<uint8_t>(picture);
+    PictureFilter<uint8_t>(job, level, memory).finish(pool, memory);
 }
 
 }  // namespace h264out

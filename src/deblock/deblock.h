@@ -20,20 +20,20 @@ struct DeblockJob {
   std::span<const MbFilterInfo> filter;
 };
 
-// Filters single rows of a picture (of macroblock pairs, in MBAFF frames), in order. A row may be filtered
-// when it and the one below it are analysed.
+// Finishes a picture row by row, from the top: filters each row (of macroblock pairs in MBAFF frames) as
+// clause 8.7 asks, and pads what is final if others refer to the picture. A row can be finished when it and
+// the row below, whose intra prediction needs unfiltered samples, are analysed.
 class RowFilter {
  public:
   virtual ~RowFilter() = default;
-  virtual void filter_row(int row) const = 0;
+  virtual void finish_row(int row) const = 0;
 };
-// Returns null if the picture is not filtered.
+// What `job` points to must outlive the filter. Throws std::bad_alloc.
 Owned<RowFilter> make_row_filter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory);
 
-// Filters the picture as clause 8.7 asks (not at all with kFilterOff) and pads every plane. Rows run as a
-// wavefront on the pool; those before `first_row` have been filtered already. It returns when all is done, and
-// runs inside a task of the pool.
+// Finishes all rows of an analysed picture, as a wavefront on the pool. It returns when all is done, and runs
+// inside a task of the pool.
 void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
-                 std::pmr::memory_resource* memory, int first_row = 0);
+                 std::pmr::memory_resource* memory);
 
 }  // namespace h264out

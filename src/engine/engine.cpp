@@ -15,19 +15,20 @@
 namespace h264out {
 namespace {
 
-// Returns how many threads the pool has. The loop's thread codes rows beside them. If the encoder may use all
-// of many processors, one is left to the host's thread, which prepares frames at the same time: a row that
-// loses its processor holds up all rows below it.
-bool host_helps(const InternalSettings& settings) {
+// Returns true if the encoder may use all of many processors. Then the host's thread, which prepares frames,
+// takes one of them, and codes rows while it has to wait: a worker in its place would make a row lose its
+// processor again and again, and hold up all rows below it.
+bool host_codes_rows(const InternalSettings& settings) {
   constexpr int kManyProcessors = 6;
   const int processors = processor_count();
   return settings.DetachThreads != 0 && processors >= kManyProcessors &&
          (settings.NumThreads == 0 || settings.NumThreads == processors);
 }
 
+// Returns how many threads the pool has. The loop's thread codes rows beside them.
 int worker_count(const InternalSettings& settings) {
   const int threads = settings.NumThreads == 0 ? processor_count() : settings.NumThreads;
-  return threads == 1 ? 0 : std::max(threads - 1 - host_helps(settings), 1);
+  return threads == 1 ? 0 : std::max(threads - 1 - host_codes_rows(settings), 1);
 }
 
 // Returns how many pictures are coded at the same time. A few are enough, since each keeps many threads busy.
@@ -57,7 +58,7 @@ struct CVideoEncoderAVC::Run {
         host(host),
         hook(hook),
         level(cpu_level(settings.CpuOpt)),
-        workers(worker_count(settings), memory, host_helps(settings)),
+        workers(worker_count(settings), memory, host_codes_rows(settings)),
         source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
         changes(settings, memory),
         reporter(callback, *params, level),

@@ -118,7 +118,7 @@ void PictureCoder::wait_until_drained() {
     flush = ++flushes_;
   }
   setup_.bell.ring();
-  setup_.pool.work_until([&] {
+  setup_.pool.wait_as_guest([&] {
     const std::lock_guard lock(mutex_);
     return flushes_drained_ >= flush || loop_ended_;
   });
@@ -197,8 +197,9 @@ void PictureCoder::start_analysis(int slot) {
   j.planning_checks.extra_bits = reserved_bits(*params_);
   ComputePictureMap(picture, picture.qp, j.qp_map);
   picture.mb_qp_map = j.qp_map.data();
+  j.goes_on = estimates_fit_;  // where one was refused, the next one may be, too
   for (const auto& slice : j.slices)
-    j.analysis.fork([&j, s = slice.get()] { s->analyse(*j.picture, *j.tools); }, slice.get());
+    j.analysis.fork([&j, s = slice.get()] { s->analyse(*j.picture, *j.tools, j.goes_on); }, slice.get());
 }
 
 bool PictureCoder::analysed(int slot) {
@@ -228,6 +229,7 @@ LoopServices::Verdict PictureCoder::judge_estimate(int slot) {
   ++j.sizes.planning_passes;
 
   const Verdict verdict = judge_picture_size(*planning_, picture, j.qp, size, j.planning_checks);
+  estimates_fit_ = verdict == Verdict::kAccept && j.sizes.planning_passes == 1;
   if (verdict == Verdict::kAccept) {
     planning_->EndPicture(picture, size, false);
     j.sizes.estimated_bits = static_cast<int32_t>(size.total_bits);
@@ -237,12 +239,13 @@ LoopServices::Verdict PictureCoder::judge_estimate(int slot) {
 
 void PictureCoder::start_coding(int slot) {
   EncPictureJob& j = job(slot);
-  j.filter.fork(
-      [this, &j] {
-        dbf_picture({j.picture, j.slice_info, j.mbs, j.filter_info}, setup_.pool, setup_.level,
-                    setup_.memory, j.slices[0]->report().filtered_rows);
-      },
-      &j);
+  if (!j.slices[0]->report().reconstructed)
+    j.filter.fork(
+        [this, &j] {
+          dbf_picture({j.picture, j.slice_info, j.mbs, j.filter_info}, setup_.pool, setup_.level,
+                      setup_.memory);
+        },
+        &j);
   for (const auto& slice : j.slices)
     j.entropy.fork([&j, s = slice.get()] { s->write(*j.picture); }, slice.get());
 }

@@ -94,6 +94,7 @@ class PictureCoder final : public LoopServices {
   std::pmr::deque<int> in_flight_;  // slots, oldest picture first
   bool second_field_next_ = false;
   double size_ratio_[4] = {1, 1, 1, 1};  // by picture type
+  bool estimates_fit_ = true;            // the last picture's was accepted at the first attempt
   int32_t refresh_row_ = 0;              // of the intra-refresh band
   std::atomic<bool> stopping_ = false;
 

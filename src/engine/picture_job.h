@@ -26,6 +26,8 @@ struct EncPictureJob {
   EncPicture* picture = nullptr;
   std::shared_ptr<const SliceTools> tools;
 
+  bool goes_on = true;  // the analysis is followed by filtering and writing (see SliceCtx)
+
   AlignedVector<MbInfo> mbs;
   AlignedVector<MbFilterInfo> filter_info;
   AlignedVector<MbSearchHint> hints;

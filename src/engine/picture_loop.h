@@ -33,7 +33,7 @@ class LoopServices {
   virtual bool analysed(int slot) = 0;
   virtual Verdict judge_estimate(int slot) = 0;  // kCodeAgain: at another QP, which it has set
 
-  virtual void start_coding(int slot) = 0;  // loop filter and entropy coding
+  virtual void start_coding(int slot) = 0;  // what the analysis has left of the loop filter and of writing
   virtual bool reconstructed(int slot) = 0;
   virtual bool written(int slot) = 0;
   virtual void store(int slot) = 0;  // as a reference for later pictures; once for each picture

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <functional>
-#include <mutex>
 #include <new>
 
 #include "inque/intra_analysis.h"
 #include "inque/motion_cost.h"
 #include "inque/plane_stats.h"
 #include "pixel/kernels.h"
+#include "runtime/spares.h"
 #include "runtime/wavefront.h"
 #include "settings/saturate.h"
 
@@ -45,7 +45,7 @@ class avc_frame_analysis_c final : public frame_analysis_i {
     frame.luma = plane_stats(kernels_, frame.planes.plane<Pixel>(0), params_.luma, false, 4);
   }
   TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights,
-                      bool alone) override;
+                      bool share_rows) override;
 
  private:
   using VectorField = std::pmr::vector<MotionVector>;  // in raster order
@@ -58,25 +58,23 @@ class avc_frame_analysis_c final : public frame_analysis_i {
     const Pixel* search = nullptr;
   };
 
-  // What one analysis needs for itself. It is kept for later ones.
+  // What one analysis needs for itself.
   struct Scratch {
-    Scratch(size_t mbs, int rows, size_t plane, std::pmr::memory_resource* memory)
+    Scratch(size_t mbs, int rows, size_t weighted_samples, std::pmr::memory_resource* memory)
         : plain_vectors(mbs, memory),
           weighted_vectors(mbs, memory),
           row_sums(static_cast<size_t>(rows), memory),
-          weighted_plane(memory) {
-      weighted_plane.resize(plane);
-    }
+          weighted_plane(weighted_samples, memory) {}
+
     VectorField plain_vectors, weighted_vectors;
     std::pmr::vector<AnalysisSums> row_sums;
-    AlignedVector<Pixel> weighted_plane;
+    UnsetVector<Pixel> weighted_plane;  // empty if the settings allow no weights
   };
-  Owned<Scratch> take_scratch();
-  void put_back(Owned<Scratch> scratch);
 
   ReferencePlanes reference_planes(const src_frame_c& frame, const src_frame_c& reference, bool try_weights,
                                    Scratch& scratch) const;
-  AnalysisSums analyse_rows(src_frame_c& frame, const ReferencePlanes& reference, Scratch& scratch, bool alone);
+  AnalysisSums analyse_rows(src_frame_c& frame, const ReferencePlanes& reference, Scratch& scratch,
+                            bool share_rows) const;
   AnalysisSums analyse_row(WavefrontRow& row, src_frame_c& frame, const ReferencePlanes& reference,
                            Scratch& scratch) const;
   void analyse_mb(int x, int y, src_frame_c& frame, const ReferencePlanes& reference, Scratch& scratch,
@@ -84,61 +82,44 @@ class avc_frame_analysis_c final : public frame_analysis_i {
 
   const CodingParams& params_;
   SharedThreadPool& pool_;
-  SharedThreadPool no_workers_;
   std::pmr::memory_resource* const memory_;
   const PixelKernels<Pixel>& kernels_;
   const int columns_, rows_;
   const MotionCost<Pixel> motion_;
-  size_t weighted_plane_size_ = 0;
-  std::mutex mutex_;
-  std::pmr::vector<Owned<Scratch>> free_;
+  const size_t weighted_samples_;  // of the plane with weights
+  Spares<Scratch> scratches_;
 };
+
+size_t weighted_samples(const CodingParams& params) {
+  if (params.settings.WeightedPred == 0 && params.settings.WeightedBiPred == 0) return 0;
+  const PlaneGeometry& luma = params.luma;
+  return static_cast<size_t>(luma.aligned_height + 2 * luma.margin) * static_cast<size_t>(luma.stride);
+}
 
 template <class Pixel>
 avc_frame_analysis_c<Pixel>::avc_frame_analysis_c(const CodingParams& params, SharedThreadPool& pool,
                                                   CpuLevel level, std::pmr::memory_resource* memory)
     : params_(params),
       pool_(pool),
-      no_workers_(0, memory),
       memory_(memory),
       kernels_(pixel_kernels<Pixel>(level)),
       columns_(params.mb_map.aligned_width),
       rows_(params.mb_map.aligned_height >> kLineShift),
       motion_(kernels_, params.luma, kLineShift, params.settings.SearchRange),
-      free_(memory) {
-  const PlaneGeometry& luma = params.luma;
-  if (params.settings.WeightedPred != 0 || params.settings.WeightedBiPred != 0)
-    weighted_plane_size_ =
-        static_cast<size_t>(luma.aligned_height + 2 * luma.margin) * static_cast<size_t>(luma.stride);
-}
-
-template <class Pixel>
-auto avc_frame_analysis_c<Pixel>::take_scratch() -> Owned<Scratch> {
-  {
-    const std::lock_guard lock(mutex_);
-    if (!free_.empty()) {
-      Owned<Scratch> scratch = std::move(free_.back());
-      free_.pop_back();
-      return scratch;
-    }
-  }
-  return make_owned<Scratch>(memory_, static_cast<size_t>(columns_ * rows_), rows_, weighted_plane_size_, memory_);
-}
-
-template <class Pixel>
-void avc_frame_analysis_c<Pixel>::put_back(Owned<Scratch> scratch) {
-  const std::lock_guard lock(mutex_);
-  free_.push_back(std::move(scratch));
-}
+      weighted_samples_(weighted_samples(params)),
+      scratches_(memory) {}
 
 template <class Pixel>
 TypeRequest avc_frame_analysis_c<Pixel>::Analyse(src_frame_c& frame, const src_frame_c* reference,
-                                                 bool try_weights, bool alone) try {
-  Owned<Scratch> scratch = take_scratch();
-  const AnalysisSums measured = analyse_rows(
-      frame, reference ? reference_planes(frame, *reference, try_weights, *scratch) : ReferencePlanes{}, *scratch,
-      alone);
-  put_back(std::move(scratch));
+                                                 bool try_weights, bool share_rows) try {
+  Owned<Scratch> scratch = scratches_.take([this] {
+    return make_owned<Scratch>(memory_, static_cast<size_t>(columns_ * rows_), rows_, weighted_samples_,
+                               memory_);
+  });
+  ReferencePlanes planes;
+  if (reference) planes = reference_planes(frame, *reference, try_weights, *scratch);
+  const AnalysisSums measured = analyse_rows(frame, planes, *scratch, share_rows);
+  scratches_.put_back(std::move(scratch));
 
   AnalysisSums& sums = frame.sums;
   const AnalysisSums before = sums;
@@ -170,7 +151,7 @@ template <class Pixel>
 typename avc_frame_analysis_c<Pixel>::ReferencePlanes avc_frame_analysis_c<Pixel>::reference_planes(
     const src_frame_c& frame, const src_frame_c& reference, bool try_weights, Scratch& scratch) const {
   const Pixel* const plain = reference.planes.plane<Pixel>(0);
-  if (!try_weights || weighted_plane_size_ == 0) return {plain, plain};
+  if (!try_weights || weighted_samples_ == 0) return {plain, plain};
   const PredWeight exact = luma_weight(frame.luma, reference.luma);
   const PredWeight weight = {std::clamp(exact.weight, -64, 127), std::clamp(exact.offset, -128, 127)};
   if (is_neutral(weight)) return {plain, plain};
@@ -190,12 +171,16 @@ typename avc_frame_analysis_c<Pixel>::ReferencePlanes avc_frame_analysis_c<Pixel
 
 template <class Pixel>
 AnalysisSums avc_frame_analysis_c<Pixel>::analyse_rows(src_frame_c& frame, const ReferencePlanes& reference,
-                                                       Scratch& scratch, bool alone) {
+                                                       Scratch& scratch, bool share_rows) const {
   const auto analyse = [&](WavefrontRow& row) {
     scratch.row_sums[static_cast<size_t>(row.index())] = analyse_row(row, frame, reference, scratch);
   };
   const int steps = (columns_ + kMbsAtOnce - 1) / kMbsAtOnce;
-  run_wavefront(alone ? pool_ : no_workers_, {steps, 0, steps * rows_}, std::ref(analyse), memory_);
+  const WavefrontArea area{steps, 0, steps * rows_};
+  if (share_rows)
+    run_wavefront(pool_, area, std::ref(analyse), memory_);
+  else
+    run_wavefront(area, std::ref(analyse), memory_);
   frame.intra_is_measured = true;
   AnalysisSums total;
   for (const AnalysisSums& row : scratch.row_sums) add(total, row);

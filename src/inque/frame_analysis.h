@@ -19,16 +19,19 @@ class frame_analysis_i {
  public:
   virtual ~frame_analysis_i() = default;
 
-  // Measures brightness and contrast, which other frames are compared with. To be called first.
+  // Measures brightness and contrast, from which the weights follow. Called before the frame is analysed or
+  // becomes a reference.
   virtual void MeasureLuma(src_frame_c&) const {}
 
   // Writes into the sums of `frame` what it costs as an intra picture, and as one predicted from `reference`,
   // which may be null. With `try_weights`, it also tries the reference with weights. The numbers of
   // macroblocks are added to those of earlier analyses. Returns what the costs suggest: weights, intra
-  // coding, or nothing. Several threads may analyse different frames at once; with `alone`, the workers share
-  // the rows of this one.
+  // coding, or nothing.
+  //
+  // The workers share the rows of the frame; without `share_rows`, the calling thread does all of it. Several
+  // threads may compare different frames with their references at the same time.
   virtual TypeRequest Analyse(src_frame_c& frame, const src_frame_c* reference, bool try_weights,
-                              bool alone = true) = 0;
+                              bool share_rows = true) = 0;
 };
 
 inline bool weights_lower_cost(const AnalysisSums& sums) {

@@ -10,6 +10,10 @@
 namespace h264out {
 namespace {
 
+// How many frames the look-ahead compares at the same time. Each of them needs a plane for weighted
+// references.
+constexpr size_t kFramesAtOnce = 3;
+
 int64_t frames_in(int32_t seconds, const InternalSettings& settings) {
   return int64_t{seconds} * settings.TimeScale / settings.NumUnitsInTick;
 }
@@ -58,6 +62,10 @@ src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, B
       slots_(memory),
       preparation_(*params_, pool, memory),
       masking_(*params_, pool, kernel_level(*params_), memory),
+      next_number_(params_->settings.LeadingBFrames != 0 ? -params_->settings.BFramesCount : 0),
+      next_tick_(session.tick_start),
+      full_range_(params_->settings.VideoFullRange),
+      last_full_range_(full_range_),
       analysis_(make_frame_analysis(*params_, pool, kernel_level(*params_), memory)),
       window_(*params_, *analysis_),
       types_(params_->settings),
@@ -65,18 +73,11 @@ src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, B
       looked_at_(memory),
       decided_(memory),
       idr_user_data_(memory),
-      next_number_(params_->settings.LeadingBFrames != 0 ? -params_->settings.BFramesCount : 0),
-      next_tick_(session.tick_start),
-      full_range_(params_->settings.VideoFullRange),
-      last_full_range_(full_range_),
       arrived_(memory),
       ready_(memory),
       look_ahead_task_(pool) {
   slots_.reserve(slot_count_);
-  looked_at_.reserve(slot_count_);
-  arrived_.reserve(slot_count_);
-  decided_.reserve(slot_count_);
-  ready_.reserve(slot_count_);
+  for (auto* const frames : {&arrived_, &looked_at_, &decided_, &ready_}) frames->reserve(slot_count_);
 }
 
 src_queue_c::Result src_queue_c::PutFrame(const EncodeRequest& request) {
@@ -88,7 +89,14 @@ src_queue_c::Result src_queue_c::PutFrame(const EncodeRequest& request) {
   } catch (const std::bad_alloc&) {
     return kFailed;
   }
-  return kOk;
+  if (synchronous_) {
+    look_ahead_task_.join();
+    pool_.wait_as_guest([this] {
+      const std::lock_guard lock(mutex_);
+      return aborted_ || (ready_.empty() && taken_ == 0);
+    });
+  }
+  return failed_ ? kFailed : kOk;
 }
 
 void src_queue_c::Update(const InternalSettings& settings) {
@@ -101,15 +109,17 @@ void src_queue_c::Update(const InternalSettings& settings) {
 src_frame_c* src_queue_c::take_slot() {
   const auto is_free = [](const Owned<src_frame_c>& slot) { return !slot->in_use && slot->pins == 0; };
   auto slot = slots_.end();
-  bool aborted = false;
-  pool_.work_until([&] {
+  const auto may_go_on = [&] {
     const std::lock_guard lock(mutex_);
-    aborted = aborted_ || failed_;
     slot = std::ranges::find_if(slots_, is_free);
     const bool one_is_left = slot != slots_.end() || slots_.size() < slot_count_;
-    return aborted || (one_is_left && !(flushed_ && !ready_.empty()));
-  });
-  if (aborted) return nullptr;
+    return aborted_ || (one_is_left && !(flushed_ && !ready_.empty()));
+  };
+  // While the workers are busy with pictures, this thread looks ahead itself before it waits.
+  while (!may_go_on() && look_ahead_task_.help()) {
+  }
+  pool_.wait_as_guest(may_go_on);
+  if (aborted_) return nullptr;
   if (slot != slots_.end()) return slot->get();
   slots_.push_back(make_owned<src_frame_c>(memory_, *params_, memory_, &plane_memory_));
   slots_.back()->following.reserve(look_ahead_);
@@ -145,48 +155,49 @@ void src_queue_c::accept(src_frame_c& frame) {
   frame.field_count = field_count_of(frame.pic_struct);
   frame.timing.tick = next_tick_;
   next_tick_ += frame.field_count;
-  bool start;
+  bool idle;
   {
     const std::lock_guard lock(mutex_);
     frame.in_use = true;
     flushed_ = false;
     arrived_.push_back(&frame);
-    start = !std::exchange(looking_ahead_, true);
+    idle = !std::exchange(looking_ahead_, true);
   }
-  if (start) look_ahead_task_.fork([this] { decide_arrived(); });
-  if (!synchronous_) return;
-  look_ahead_task_.join();
-  pool_.work_until([this] {
-    const std::lock_guard lock(mutex_);
-    return aborted_ || (ready_.empty() && taken_ == 0);
-  });
+  if (idle) start_look_ahead();
 }
 
-// Decides what has arrived. This runs beside the host's thread, which brings the next frame meanwhile.
-void src_queue_c::decide_arrived() {
-  std::unique_lock lock(mutex_);
-  while (!arrived_.empty() && !aborted_) {
-    looked_at_.swap(arrived_);
-    lock.unlock();
-    try {
-      if (looked_at_.size() > 1 && params_->settings.EnableSCD != 0) window_.CompareAhead(looked_at_, pool_);
-      for (src_frame_c* const frame : looked_at_) place(*frame);
-      looked_at_.clear();
-    } catch (const std::bad_alloc&) {
-      lock.lock();
-      failed_ = true;
-      break;
-    }
-    lock.lock();
-    publish();
-    lock.unlock();
-    pool_.look_again();  // a slot may have lost its last pin
-    lock.lock();
+void src_queue_c::start_look_ahead() {
+  try {
+    look_ahead_task_.fork([this] { decide_arrived(); });
+  } catch (const std::bad_alloc&) {
+    decide_arrived();
   }
-  looking_ahead_ = false;
-  const bool failed = failed_;
-  lock.unlock();
-  if (failed) pool_.look_again();  // the host may wait for a slot
+}
+
+// Decides the types and the order of the frames that have arrived, while the host's thread brings more of
+// them.
+void src_queue_c::decide_arrived() try {
+  for (;;) {
+    {
+      const std::lock_guard lock(mutex_);
+      looking_ahead_ = !arrived_.empty() && !aborted_;
+      if (!looking_ahead_) return;
+      const auto end = arrived_.begin() + static_cast<ptrdiff_t>(std::min(arrived_.size(), kFramesAtOnce));
+      looked_at_.assign(arrived_.begin(), end);
+      arrived_.erase(arrived_.begin(), end);
+    }
+    if (looked_at_.size() > 1 && params_->settings.EnableSCD != 0) window_.CompareAhead(looked_at_, pool_);
+    for (src_frame_c* const frame : looked_at_) place(*frame);
+    looked_at_.clear();
+    {
+      const std::lock_guard lock(mutex_);
+      publish();
+    }
+    pool_.look_again();  // a slot may have lost its last pin
+  }
+} catch (const std::bad_alloc&) {
+  failed_ = true;
+  Abort();
 }
 
 void src_queue_c::place(src_frame_c& frame) {
@@ -239,7 +250,7 @@ void src_queue_c::publish() {
 
 void src_queue_c::Flush() {
   look_ahead_task_.join();
-  if (failed_) throw std::bad_alloc();  // frames that were accepted are lost
+  if (failed_) throw OutOfMemory();
   if (src_frame_c* last = window_.Advance(nullptr)) arrange(*last);
   finish_group(true);
   order_.ForgetReferences();
@@ -252,7 +263,6 @@ void src_queue_c::Flush() {
 }
 
 void src_queue_c::SkipTicks(uint32_t ticks) {
-  look_ahead_task_.join();
   next_tick_ += ticks;
   order_.SkipTicks(ticks);
 }
@@ -288,11 +298,8 @@ void src_queue_c::ReleaseFrame(SourceFrame* frame) {
 }
 
 void src_queue_c::Abort() {
-  {
-    const std::lock_guard lock(mutex_);
-    aborted_ = true;
-    bell_.ring();
-  }
+  aborted_ = true;
+  bell_.ring();
   pool_.look_again();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <memory_resource>
@@ -48,7 +49,8 @@ class src_queue_c {
 
   // Takes the host's next frame. Blocks while every slot is taken and, after a flush, until the loop has
   // taken all frames before it. The host may free what the request points to as soon as the call returns.
-  // After Abort(), it fails at once. A frame that is refused leaves no trace.
+  // After Abort(), it fails at once, and so it does once the look-ahead has run out of memory. Any other
+  // frame that is refused leaves no trace.
   Result PutFrame(const EncodeRequest& request);
 
   // Changes how the frames that follow are converted and measured. If they change between limited and full
@@ -56,8 +58,9 @@ class src_queue_c {
   // that.
   void Update(const InternalSettings& settings);
 
-  // Ends the input: all frames so far become ready. Returns at once. More frames may follow; they begin with
-  // an IDR picture. Throws std::bad_alloc if frames are lost because memory has run out.
+  // Ends the input: all frames so far become ready. Returns without waiting for the loop. More frames may
+  // follow; they begin with an IDR picture. Throws std::bad_alloc if the look-ahead has run out of memory, so
+  // that frames are lost.
   void Flush();
 
   // Returns the next frame in coding order, or null. Never blocks. Frames are held back as look-ahead until
@@ -82,6 +85,7 @@ class src_queue_c {
   src_frame_c* take_slot();
   Result fill(src_frame_c& frame, const EncodeRequest& request);
   void accept(src_frame_c& frame);
+  void start_look_ahead();
   void decide_arrived();
   void place(src_frame_c& frame);
   void arrange(src_frame_c& frame);
@@ -98,34 +102,36 @@ class src_queue_c {
   const size_t look_ahead_;  // ready frames that are held back
   const size_t slot_count_;
 
-  // Only the host's thread uses the following members, and those marked with * only the look-ahead, which is
-  // one task at a time.
+  // Only the host's thread uses the following members.
   PlaneMemory plane_memory_;
   std::pmr::vector<Owned<src_frame_c>> slots_;  // made when they are first needed
   InputPreparation preparation_;
   CMasking masking_;
-  Owned<frame_analysis_i> analysis_;          // *
-  SceneWindow window_;                        // *
-  TypeDecision types_;                        // *
-  CodingOrder order_;                         // *
-  std::pmr::vector<src_frame_c*> looked_at_;  // * those that the task has taken from `arrived_`
-  std::pmr::vector<src_frame_c*> decided_;    // * in coding order, not published yet
-  UserDataList idr_user_data_;                // * for the next IDR frame
   int32_t next_number_ = 0;
   int32_t flushed_frames_ = 0;  // before the last flush
   uint32_t next_tick_;
   int32_t full_range_, last_full_range_;  // of the next frame, and of the one before
 
+  // Only the look-ahead uses these. It is one task at a time; while there is none, the host's thread may.
+  Owned<frame_analysis_i> analysis_;
+  SceneWindow window_;
+  TypeDecision types_;
+  CodingOrder order_;
+  std::pmr::vector<src_frame_c*> looked_at_;  // in display order
+  std::pmr::vector<src_frame_c*> decided_;    // in coding order, not published yet
+  UserDataList idr_user_data_;                // for the next IDR frame
+
+  std::atomic<bool> aborted_ = false;
+  std::atomic<bool> failed_ = false;  // the look-ahead has run out of memory, which aborts the queue
+
   mutable std::mutex mutex_;                // guards what follows, and src_frame_c::in_use
   std::pmr::vector<src_frame_c*> arrived_;  // in display order, not looked at yet
-  bool looking_ahead_ = false;              // the task runs
-  bool failed_ = false;                     // it ran out of memory
+  bool looking_ahead_ = false;              // there is a task that will take what has arrived
   std::pmr::vector<src_frame_c*> ready_;    // in coding order
   int32_t taken_ = 0;                       // by the consumer, not yet released
   bool flushed_ = false;
-  bool aborted_ = false;
 
-  ForkJoin look_ahead_task_;  // declared last, so that it ends before anything that it uses
+  ForkJoin look_ahead_task_;  // last: it uses the others
 };
 
 }  // namespace h264out

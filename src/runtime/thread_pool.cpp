@@ -54,18 +54,16 @@ class SharedThreadPool::End {
   ForkJoin& group_;
 };
 
-SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memory, bool visitor_helps)
-    : SharedThreadPool(memory) {
-  visitor_helps_ = visitor_helps;
+SharedThreadPool::SharedThreadPool(int workers, std::pmr::memory_resource* memory, bool guest_works)
+    : SharedThreadPool(memory, guest_works) {
   const SignalsBlocked blocked;
   const cpu_set_t processors = usable_processors();
-  sleepers_.reserve(workers + 1);
+  sleepers_.reserve(workers);
   threads_.reserve(workers);
   for (int i = 0; i < workers; ++i)
     threads_.emplace_back([this, processors] {
       run_on(processors);
-      std::fesetenv(FE_DFL_ENV);  // like the signal mask, the mode is inherited
-      work([this] { return stopping_ && queue_.empty(); }, false);
+      work();
     });
 }
 
@@ -78,34 +76,17 @@ SharedThreadPool::~SharedThreadPool() {
   for (std::thread& thread : threads_) thread.join();
 }
 
-void SharedThreadPool::work_until(const std::function<bool()>& done) {
-  work(done, true);
-  const std::lock_guard lock(mutex_);
-  // A task may have been meant for this thread.
-  if (queue_.empty()) return;
-  if (Sleeper* const sleeper = want_sleeper()) sleeper->woken.notify_one();
-}
-
-void SharedThreadPool::look_again() {
-  const std::lock_guard lock(mutex_);
-  if (visitor_ == nullptr) return;
-  std::erase(sleepers_, visitor_);
-  visitor_->wanted = true;
-  visitor_->woken.notify_one();
-}
-
-void SharedThreadPool::work(const std::function<bool()>& done, bool visits) {
+void SharedThreadPool::work() {
+  std::fesetenv(FE_DFL_ENV);  // like the signal mask, the mode is inherited
   const void* last_key = nullptr;
   Sleeper sleeper;
   std::unique_lock lock(mutex_);
-  while (!done()) {
-    if (queue_.empty() || (visits && !visitor_helps_)) {
+  for (;;) {
+    while (queue_.empty()) {
+      if (stopping_) return;
       sleeper.wanted = false;
-      if (visits) visitor_ = &sleeper;
-      if (!visits || visitor_helps_) sleepers_.push_back(&sleeper);
+      sleepers_.push_back(&sleeper);
       sleeper.woken.wait(lock, [&] { return sleeper.wanted; });
-      if (visits) visitor_ = nullptr;
-      continue;
     }
     auto next = queue_.begin();
     if (last_key != nullptr) {
@@ -171,10 +152,13 @@ void ForkJoin::fork(std::function<void()> work, const void* key) {
   ++running_;
   SharedThreadPool::Sleeper* const sleeper = pool_.want_sleeper();
   lock.unlock();
-  if (sleeper != nullptr)
+  if (sleeper != nullptr) {
     sleeper->woken.notify_one();  // it lives as long as the pool
-  else if (outermost_ != this && outermost_->bell_ != nullptr)
-    outermost_->bell_->ring();  // whoever waits for the outermost group can help()
+    return;
+  }
+  // Every worker is busy. Whoever waits for the outermost group can help(), and so can the guest.
+  if (outermost_ != this && outermost_->bell_ != nullptr) outermost_->bell_->ring();
+  if (pool_.guest_works_) pool_.guest_bell_.ring();
 }
 
 bool ForkJoin::ended() const {
@@ -188,29 +172,14 @@ void ForkJoin::join() {
 }
 
 bool ForkJoin::help() {
-  std::unique_lock lock(pool_.mutex_);
-  const auto part =
-      std::ranges::find(pool_.queue_, this, [](const auto& task) { return task.group->outermost_; });
-  if (part == pool_.queue_.end()) return false;
-  SharedThreadPool::Task task = pool_.take(part);
-  lock.unlock();
-  pool_.run(std::move(task));
-  return true;
+  return pool_.run_first([this](const auto& task) { return task.group->outermost_ == this; });
 }
 
 void ForkJoin::wait() {
-  std::unique_lock lock(pool_.mutex_);
-  for (;;) {
-    const auto own = std::ranges::find(pool_.queue_, this, &SharedThreadPool::Task::group);
-    if (own == pool_.queue_.end()) break;
-    SharedThreadPool::Task task = pool_.take(own);
-    lock.unlock();
-    pool_.run(std::move(task));
-    lock.lock();
+  while (pool_.run_first([this](const auto& task) { return task.group == this; })) {
   }
-  lock.unlock();
   for (int looks = 0; looks < kLooksBeforeSleep && running_ != 0; ++looks) __builtin_ia32_pause();
-  lock.lock();
+  std::unique_lock lock(pool_.mutex_);
   ended_.wait(lock, [this] { return running_ == 0; });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <deque>
@@ -8,6 +9,7 @@
 #include <memory_resource>
 #include <mutex>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "runtime/sync.h"
@@ -24,22 +26,31 @@ class ForkJoin;
 // host's thread has set, and leave the host's signals to the host.
 class SharedThreadPool {
  public:
-  // Without workers every task runs on the thread that forks it, before fork() returns. Throws
-  // std::bad_alloc, or std::system_error when a thread cannot be started.
-  SharedThreadPool(int workers, std::pmr::memory_resource* memory, bool visitor_helps = false);
+  // Without workers every task runs on the thread that forks it, before fork() returns. With `guest_works`, a
+  // thread in wait_as_guest() runs tasks, too. Throws std::bad_alloc, or std::system_error when a thread
+  // cannot be started.
+  SharedThreadPool(int workers, std::pmr::memory_resource* memory, bool guest_works = false);
   ~SharedThreadPool();  // after the last group
   SharedThreadPool(const SharedThreadPool&) = delete;
   SharedThreadPool& operator=(const SharedThreadPool&) = delete;
 
   int worker_count() const { return static_cast<int>(threads_.size()); }
-  // How many tasks may run at the same time: threads that wait can run some, too.
-  int helper_count() const { return threads_.empty() ? 0 : worker_count() + 1 + visitor_helps_; }
+  // Returns how many threads may run tasks at the same time: the workers, one that calls help(), and the
+  // guest.
+  int thread_count() const { return threads_.empty() ? 1 : worker_count() + 1 + guest_works_; }
 
-  // Returns when `done` holds. Until then, if the pool was made with `visitor_helps`, the calling thread runs
-  // tasks as a worker does. It must not be inside a task, and only one thread may do so at a time. `done` is
-  // called with the pool's mutex held; whoever changes what it looks at calls look_again() afterwards.
-  void work_until(const std::function<bool()>& done);
-  void look_again();
+  // Returns when `done()` holds. For a thread from outside that has nothing else to do until then; only one
+  // may be here at a time, and not from inside a task. Whoever changes what `done` looks at calls
+  // look_again() afterwards.
+  template <class Done>
+  void wait_as_guest(const Done& done) {
+    for (;;) {
+      const uint64_t seen = guest_bell_.count();
+      if (done()) return;
+      if (!guest_works_ || !run_first([](const Task&) { return true; })) guest_bell_.wait_past(seen);
+    }
+  }
+  void look_again() { guest_bell_.ring(); }
 
  private:
   friend class ForkJoin;
@@ -57,19 +68,30 @@ class SharedThreadPool {
     bool wanted = false;
   };
 
-  explicit SharedThreadPool(std::pmr::memory_resource* memory)
-      : queue_(memory), sleepers_(memory), threads_(memory) {}
-  void work(const std::function<bool()>& done, bool visits);
+  SharedThreadPool(std::pmr::memory_resource* memory, bool guest_works)
+      : queue_(memory), sleepers_(memory), guest_works_(guest_works), threads_(memory) {}
+  void work();
   Sleeper* want_sleeper();  // with the mutex held; null: all are awake. The caller notifies it.
   Task take(std::pmr::deque<Task>::iterator position);
   void run(Task task);
+  // Runs the first queued task that suits. Returns false if there is none.
+  template <class Suits>
+  bool run_first(const Suits& suits) {
+    std::unique_lock lock(mutex_);
+    const auto first = std::ranges::find_if(queue_, suits);
+    if (first == queue_.end()) return false;
+    Task task = take(first);
+    lock.unlock();
+    run(std::move(task));
+    return true;
+  }
 
   std::mutex mutex_;  // also guards the members of every group
   std::pmr::deque<Task> queue_;
-  std::pmr::vector<Sleeper*> sleepers_;  // has room for all workers and a visitor
-  Sleeper* visitor_ = nullptr;           // in work_until(); only looked at while it sleeps
-  bool visitor_helps_ = false;
+  std::pmr::vector<Sleeper*> sleepers_;  // has room for all workers
   bool stopping_ = false;
+  const bool guest_works_;
+  Bell guest_bell_;
   std::pmr::vector<std::thread> threads_;
 };
 

@@ -115,12 +115,15 @@ void run_wavefront(SharedThreadPool& pool, const WavefrontArea& area,
   Wavefront wavefront(area, code_row, memory);
   ForkJoin helpers(pool);
   // Each row is at least two columns behind the row above, so the width limits how many rows can run at once.
-  const int useful = std::min(wavefront.rows(), (area.columns + 1) / 2) - 1;
-  for (int i = 0; i < std::min(useful, pool.helper_count()); ++i) {
-    helpers.fork([&wavefront] { wavefront.work(); });
-  }
+  const int useful = std::min({wavefront.rows(), (area.columns + 1) / 2, pool.thread_count()});
+  for (int i = 1; i < useful; ++i) helpers.fork([&wavefront] { wavefront.work(); });
   wavefront.work();
   helpers.join();
+}
+
+void run_wavefront(const WavefrontArea& area, const std::function<void(WavefrontRow&)>& code_row,
+                   std::pmr::memory_resource* memory) {
+  Wavefront(area, code_row, memory).work();
 }
 
 }  // namespace h264out

@@ -73,5 +73,8 @@ class WavefrontRow {
 // are done; throws the first exception that left a row, after every row has stopped.
 void run_wavefront(SharedThreadPool& pool, const WavefrontArea& area,
                    const std::function<void(WavefrontRow&)>& code_row, std::pmr::memory_resource* memory);
+// The same on the calling thread alone.
+void run_wavefront(const WavefrontArea& area, const std::function<void(WavefrontRow&)>& code_row,
+                   std::pmr::memory_resource* memory);
 
 }  // namespace h264out

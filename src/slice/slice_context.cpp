@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <mutex>
 
 #include "bitstream/slice_header.h"
@@ -12,10 +13,6 @@
 
 namespace h264out {
 namespace {
-
-bool deep(const CodingParams& params) {
-  return params.settings.BitDepthLuma > 8 || params.settings.BitDepthChroma > 8;
-}
 
 // The filter's offset that follows from the QP: coarser quantisation needs a stronger filter.
 int adaptive_offset(int qp) {
@@ -79,44 +76,6 @@ std::pmr::vector<SliceInfo> divide_picture(const CodingParams& params, std::pmr:
   return division;
 }
 
-// The contexts for the rows that are coded at the same time. They are kept for later rows, so there are as
-// many as were ever needed at once.
-template <class Pixel>
-class SliceCtx::Workers {
- public:
-  Workers(CpuLevel level, const MbRecords& records, std::pmr::memory_resource* memory)
-      : level_(level), records_(records), memory_(memory), free_(memory) {}
-
-  Owned<SliceMbContext<Pixel>> take() {
-    {
-      std::lock_guard lock(mutex_);
-      if (!free_.empty()) {
-        Owned<SliceMbContext<Pixel>> context = std::move(free_.back());
-        free_.pop_back();
-        return context;
-      }
-    }
-    Owned<SliceMbContext<Pixel>> context = make_owned<SliceMbContext<Pixel>>(memory_);
-    context->pixel = &pixel_kernels<Pixel>(level_);
-    context->residual = &residual_kernels<Pixel>(level_);
-    context->dct = &dct8x8_kernels<Pixel>(level_);
-    context->records = records_;
-    return context;
-  }
-
-  void put_back(Owned<SliceMbContext<Pixel>> context) {
-    std::lock_guard lock(mutex_);
-    free_.push_back(std::move(context));
-  }
-
- private:
-  const CpuLevel level_;
-  const MbRecords records_;
-  std::pmr::memory_resource* const memory_;
-  std::mutex mutex_;
-  std::pmr::vector<Owned<SliceMbContext<Pixel>>> free_;
-};
-
 SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int index, const MbRecords& records,
                    SharedThreadPool& pool, CpuLevel level, std::pmr::memory_resource* memory)
     : index_(index),
@@ -129,28 +88,28 @@ SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int in
       levels_per_row_(static_cast<size_t>(params.mb_map.aligned_width) *
                       (params.seq.mb_adaptive_frame_field_flag ? 2 : 1) *
                       (params.seq.chroma_format_idc == kChroma444 ? kMbCoeffs444 : kMbCoeffs)),
-      levels_(static_cast<size_t>(division.rows) * levels_per_row_, memory) {
-  if (deep(params))
-    workers16_ = make_owned<Workers<uint16_t>>(memory, level, records, memory);
-  else
-    workers8_ = make_owned<Workers<uint8_t>>(memory, level, records, memory);
-}
+      levels_(static_cast<size_t>(division.rows) * levels_per_row_, memory),
+      contexts8_(memory),
+      contexts16_(memory) {}
 
 SliceCtx::~SliceCtx() = default;
 
-// Rows that are done in order while later ones are still analysed. One thread at a time does so, whichever
-// has just analysed a row, and only as long as there are rows to analyse.
+// Work that follows the analysis, row by row from the top. One thread at a time does it: whichever has just
+// analysed a row.
 class SliceCtx::RowsBehind {
  public:
-  // A row is done when it and the next `lag` rows are analysed.
-  RowsBehind(int rows, int lag, std::pmr::memory_resource* memory)
-      : lag_(static_cast<size_t>(lag)), analysed_(static_cast<size_t>(rows), memory) {}
+  enum class Until {
+    kAllRows,      // each row is done when it and the one below are analysed
+    kAllAnalysed,  // then the work stops, since the next picture waits for this one's analysis
+  };
+  RowsBehind(Until until, int rows, std::pmr::memory_resource* memory)
+      : until_(until), analysed_(static_cast<size_t>(rows), memory) {}
 
   template <class Work>
-  void row_analysed(int row, Work work) {
+  void row_analysed(int row, const Work& work) {
     std::unique_lock lock(mutex_);
-    analysed_[static_cast<size_t>(row)] = true;
-    ++count_;
+    analysed_[static_cast<size_t>(row)] = 1;
+    ++analysed_rows_;
     if (busy_) return;
     busy_ = true;
     for (; may_do(next_); ++next_) {
@@ -161,21 +120,21 @@ class SliceCtx::RowsBehind {
     busy_ = false;
   }
 
-  int done() const { return static_cast<int>(next_); }
+  int rows_done() const { return static_cast<int>(next_); }  // when no thread works on them
 
  private:
   bool may_do(size_t row) const {
-    if (lag_ == 0 && count_ == analysed_.size()) return false;
-    return row < analysed_.size() && analysed_[row] != 0 &&
-           analysed_[std::min(row + lag_, analysed_.size() - 1)] != 0;
+    const size_t rows = analysed_.size();
+    if (until_ == Until::kAllAnalysed) return analysed_rows_ < rows && analysed_[row] != 0;
+    return row < rows && analysed_[row] != 0 && analysed_[std::min(row + 1, rows - 1)] != 0;
   }
 
-  const size_t lag_;
+  const Until until_;
   std::mutex mutex_;
   std::pmr::vector<uint8_t> analysed_;
-  size_t count_ = 0;
-  size_t next_ = 0;  // the first row that is not done
-  bool busy_ = false;
+  size_t analysed_rows_ = 0;
+  size_t next_ = 0;    // the first row that is not done
+  bool busy_ = false;  // a thread works on it
 };
 
 void SliceCtx::start(const EncPicture& picture) {
@@ -188,57 +147,69 @@ void SliceCtx::start(const EncPicture& picture) {
   nal_ = slice_nal_header(picture);
 }
 
-void SliceCtx::analyse(const EncPicture& picture, const SliceTools& tools) {
+void SliceCtx::analyse(const EncPicture& picture, const SliceTools& tools, bool goes_on) {
   start(picture);
-  if (workers8_)
-    analyse_rows(picture, tools, *workers8_);
+  if (has_wide_samples(*picture.params))
+    analyse_rows(picture, tools, goes_on, contexts16_);
   else
-    analyse_rows(picture, tools, *workers16_);
+    analyse_rows(picture, tools, goes_on, contexts8_);
 }
 
 template <class Pixel>
-void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pixel>& workers) {
-  const bool mbaff = picture.params->seq.mb_adaptive_frame_field_flag;
+void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, bool goes_on,
+                            Contexts<Pixel>& contexts) {
   const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
   std::pmr::vector<RowTotals> totals(static_cast<size_t>(info_.rows), memory_);
   std::pmr::vector<std::optional<int>> last_qp(totals.size(), memory_);
 
-  // Only pictures with one slice are filtered here: others begin in several places at once.
+  // Where a picture has several slices, it is filtered later: their rows are analysed in another order.
   Owned<RowFilter> filter;
-  if (static_cast<size_t>(info_.mb_count) == records_.info.size())
+  if (goes_on && static_cast<size_t>(info_.mb_count) == records_.info.size())
     filter = make_row_filter({&picture, {&info_, 1}, records_.info, records_.filter}, level_, memory_);
-  RowsBehind filtered(info_.rows, 1, memory_), written(info_.rows, 0, memory_);
-  int qp = info_.qp;
-  const auto filter_row = [&](int row) {
-    // So far, each row was filled in as if it began with the slice's QP. Where the row before ended with
-    // another one, that is put right here.
+  RowsBehind finished(RowsBehind::Until::kAllRows, info_.rows, memory_);
+  int qp = info_.qp;  // in front of the next row to be finished
+  const auto finish_row = [&](int row) {
+    // So far, the row was filled in as if it began with the slice's QP. If the row before ended with another
+    // one, that is put right here.
     if (qp != info_.qp) fill_filter_info(picture, row, qp, false);
     qp = last_qp[static_cast<size_t>(row)].value_or(qp);
-    if (filter) filter->filter_row(row);
+    if (filter) filter->finish_row(row);
   };
-  begin_writing(picture);
 
-  const WavefrontArea area{syntax.width, info_.first_column, info_.mb_count >> mbaff};
-  run_wavefront(
-      pool_, area,
-      [&](WavefrontRow& row) {
-        Owned<SliceMbContext<Pixel>> mb = workers.take();
-        begin_picture(*mb, picture, tools, info_, index_, syntax);
-        totals[static_cast<size_t>(row.index())] = encode_row(*mb, row, levels_of_row(row.index()));
-        workers.put_back(std::move(mb));
-        last_qp[static_cast<size_t>(row.index())] = fill_filter_info(picture, row.index(), info_.qp, true);
-        filtered.row_analysed(row.index(), filter_row);
-        written.row_analysed(row.index(), [&](int next) { write_row(picture, next); });
-      },
-      memory_);
-  report_.filtered_rows = filter ? filtered.done() : 0;
-  written_rows_ = written.done();
+  begin_writing(picture);
+  RowsBehind written(RowsBehind::Until::kAllAnalysed, info_.rows, memory_);
+  const auto write = [&](int row) { write_row(picture, row); };
+
+  const auto code_row = [&](WavefrontRow& row) {
+    Owned<SliceMbContext<Pixel>> mb = contexts.take([this] { return make_context<Pixel>(); });
+    begin_picture(*mb, picture, tools, info_, index_, syntax);
+    totals[static_cast<size_t>(row.index())] = encode_row(*mb, row, levels_of_row(row.index()));
+    contexts.put_back(std::move(mb));
+    last_qp[static_cast<size_t>(row.index())] = fill_filter_info(picture, row.index(), info_.qp, true);
+    finished.row_analysed(row.index(), finish_row);
+    if (goes_on) written.row_analysed(row.index(), write);
+  };
+  const int cells = info_.mb_count >> picture.params->seq.mb_adaptive_frame_field_flag;
+  run_wavefront(pool_, {syntax.width, info_.first_column, cells}, std::ref(code_row), memory_);
+
+  report_.reconstructed = filter != nullptr;
+  written_rows_ = written.rows_done();
   for (const RowTotals& row : totals) {
     report_.bits += row.bits;
     report_.analysis.qp_sum += row.qp_sum;
     report_.analysis.min_qp = std::min(report_.analysis.min_qp, row.min_qp);
     report_.analysis.max_qp = std::max(report_.analysis.max_qp, row.max_qp);
   }
+}
+
+template <class Pixel>
+Owned<SliceMbContext<Pixel>> SliceCtx::make_context() const {
+  Owned<SliceMbContext<Pixel>> context = make_owned<SliceMbContext<Pixel>>(memory_);
+  context->pixel = &pixel_kernels<Pixel>(level_);
+  context->residual = &residual_kernels<Pixel>(level_);
+  context->dct = &dct8x8_kernels<Pixel>(level_);
+  context->records = records_;
+  return context;
 }
 
 int32_t SliceCtx::first_mb_of_row(const CodingParams& params, int row) const {

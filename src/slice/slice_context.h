@@ -14,10 +14,14 @@
 #include "records/picture.h"
 #include "runtime/cpu_level.h"
 #include "runtime/memory.h"
+#include "runtime/spares.h"
 #include "runtime/thread_pool.h"
 #include "settings/coding_params.h"
 
 namespace h264out {
+
+template <class Pixel>
+struct SliceMbContext;
 
 // Tables that every macroblock of a picture reads and that depend only on its settings: quantisers and vector
 // costs. Immutable; the engine keeps them with each picture, and makes new ones when the settings change.
@@ -37,11 +41,11 @@ struct MbRecords {
 
 // What a slice tells the loop.
 struct SliceReport {
-  uint64_t bits = 0;      // of the final coding of all macroblocks, as the analysis measured them
-  RcSliceStats analysis;  // min_qp, max_qp and qp_sum only
-  RcSliceStats entropy;   // counted while writing
-  uint64_t bins = 0;      // CABAC bins written
-  int filtered_rows = 0;  // rows that the loop filter has finished beside the analysis
+  uint64_t bits = 0;           // of the final coding of all macroblocks, as the analysis measured them
+  RcSliceStats analysis;       // min_qp, max_qp and qp_sum only
+  RcSliceStats entropy;        // counted while writing
+  uint64_t bins = 0;           // CABAC bins written
+  bool reconstructed = false;  // the loop filter has finished the picture
 };
 
 // One slice of a picture slot, reused for every picture that passes through the slot. A picture is coded in
@@ -60,7 +64,11 @@ class SliceCtx {
   // Both run as pool tasks, one at a time for a slice; the slices of a picture run side by side. The
   // picture's references, QP, QP map and parameters are final, and its recon is written by analyse() alone.
   // An auxiliary picture comes with the parameters of a 4:0:0 sequence, and with alpha planes as its luma.
-  void analyse(const EncPicture& picture, const SliceTools& tools);
+  //
+  // With `goes_on`, rows that are analysed are also written, and filtered if the slice is the whole picture,
+  // while later ones are still analysed. That is in vain if the analysis has to be repeated.
+  void analyse(const EncPicture& picture, const SliceTools& tools, bool goes_on = true);
+  // Writes what analyse() has not written yet; once for each analyse().
   void write(const EncPicture& picture);
 
   const SliceInfo& info() const { return info_; }
@@ -70,11 +78,14 @@ class SliceCtx {
 
  private:
   template <class Pixel>
-  class Workers;
+  using Contexts = Spares<SliceMbContext<Pixel>>;  // one for each row that is coded at the same time
   class RowsBehind;
 
   template <class Pixel>
-  void analyse_rows(const EncPicture& picture, const SliceTools& tools, Workers<Pixel>& workers);
+  void analyse_rows(const EncPicture& picture, const SliceTools& tools, bool goes_on,
+                    Contexts<Pixel>& contexts);
+  template <class Pixel>
+  Owned<SliceMbContext<Pixel>> make_context() const;
   void start(const EncPicture& picture);
   int32_t first_mb_of_row(const CodingParams& params, int row) const;
   // Fills in a row that begins with `qp`: the whole row, or the macroblocks up to the first one that sends a
@@ -94,11 +105,11 @@ class SliceCtx {
   NalUnitHeader nal_;
   BitWriter data_;
   std::optional<SliceDataWriter> writer_;
-  int written_rows_ = 0;  // while the picture was analysed
+  int written_rows_ = 0;  // by analyse()
   const size_t levels_per_row_;
   UnsetVector<int16_t> levels_;
-  Owned<Workers<uint8_t>> workers8_;  // only the one for the sample type of the stream is there
-  Owned<Workers<uint16_t>> workers16_;
+  Contexts<uint8_t> contexts8_;  // only those for the sample type of the stream are used
+  Contexts<uint16_t> contexts16_;
 };
 
 }  // namespace h264out

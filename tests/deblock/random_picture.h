@@ -29,6 +29,8 @@ class RandomPicture {
     params_->settings.DeblockMode = kind.deblock_mode;
     params_->settings.BitDepthLuma = kind.depth[0];
     params_->settings.BitDepthChroma = kind.depth[1];
+    params_->seq.bit_depth_luma_minus8 = static_cast<uint8_t>(kind.depth[0] - 8);
+    params_->seq.bit_depth_chroma_minus8 = static_cast<uint8_t>(kind.depth[1] - 8);
     params_->seq.chroma_format_idc = kind.chroma_format;
     params_->seq.mb_adaptive_frame_field_flag = kind.mbaff;
     params_->mb_map.aligned_width = kind.columns;

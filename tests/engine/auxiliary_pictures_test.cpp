@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "bitstream/bit_reader.h"
-#include "deblock/deblock.h"
 #include "engine/access_unit.h"
 #include "engine/picture_report.h"
 #include "inque/queue_fixture.h"
@@ -38,7 +37,6 @@ class Layer {
     picture.mb_qp_map = job_.qp_map.data();
     SliceCtx& slice = *job_.slices[0];
     slice.analyse(picture, *tools_);
-    dbf_picture({&picture, {&slice.info(), 1}, job_.mbs, job_.filter_info}, input_.pool, kLevel, kMemory);
     dpb_.StorePicture(picture);
     slice.write(picture);
     for (int pass = 0; pass < 2; ++pass) assemble_access_unit(job_, composer_, *rate_control_);

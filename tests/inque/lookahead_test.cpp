@@ -7,6 +7,7 @@
 #include <map>
 #include <random>
 #include <string>
+#include <thread>
 
 #include "inque/frame_analysis.h"
 #include "inque/lookahead_kernels.h"
@@ -177,15 +178,24 @@ TEST(LookAhead, MeasuresTheSameEverywhere) {
         for (const int workers : {0, 3}) {
           settings.CpuOpt = level;
           QueueUnderTest test(coding_params(settings, kWidth, kHeight), 1, workers);
+          constexpr int kFrames = 6;
+          std::thread host([&] {
+            for (int i = 0; i < kFrames; ++i)
+              EXPECT_EQ(test.queue->PutFrame(scene(1, 3 * i, 1 - 0.05 * i).request), src_queue_c::kOk);
+            test.queue->Flush();
+          });
           std::string measured;
-          for (int i = 0; i < 6; ++i) {
-            EXPECT_EQ(test.queue->PutFrame(scene(1, 3 * i, 1 - 0.05 * i).request), src_queue_c::kOk);
-            if (i == 5) test.queue->Flush();
-            while (SourceFrame* frame = test.queue->GetFrame()) {
+          for (int taken = 0; taken < kFrames;) {
+            const uint64_t seen = test.bell.count();
+            if (SourceFrame* const frame = test.queue->GetFrame()) {
               measured += measurements(*frame);
               test.queue->ReleaseFrame(frame);
+              ++taken;
+            } else {
+              test.bell.wait_past(seen);
             }
           }
+          host.join();
           EXPECT_EQ(measured, expected.value_or(measured)) << level << " " << workers;
           expected = measured;
         }

@@ -1,6 +1,7 @@
 #include "inque/source_queue.h"
 
 #include <atomic>
+#include <latch>
 #include <random>
 #include <string>
 #include <thread>
@@ -278,16 +279,17 @@ TEST(SourceQueue, CarriesGivenAccessUnits) {
   EXPECT_EQ(order, "012g3g45");
 }
 
-// A memory resource that fails once, and counts what is not given back.
+// A memory resource that fails once, or from some moment on, and counts what is not given back.
 class ScarceMemory final : public std::pmr::memory_resource {
  public:
-  explicit ScarceMemory(int fails_at) : left_(fails_at) {}
+  explicit ScarceMemory(int fails_at = INT32_MAX) : left_(fails_at) {}
   bool has_failed() const { return left_ < 0; }
-  size_t in_use = 0;
+  std::atomic<bool> empty = false;
+  std::atomic<size_t> in_use = 0;
 
  private:
   void* do_allocate(size_t size, size_t alignment) override {
-    if (left_-- == 0) throw OutOfMemory();
+    if (empty || left_-- == 0) throw OutOfMemory();
     in_use += size;
     return std::pmr::new_delete_resource()->allocate(size, alignment);
   }
@@ -297,7 +299,7 @@ class ScarceMemory final : public std::pmr::memory_resource {
   }
   bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
 
-  int left_;
+  std::atomic<int> left_;
 };
 
 // Whatever allocation fails, the queue cannot be built, or a frame is refused, or it is coded a little worse.
@@ -328,6 +330,27 @@ TEST(SourceQueue, SurvivesWithoutMemory) {
     EXPECT_EQ(memory.in_use, 0u);
     failed = memory.has_failed();
   }
+}
+
+TEST(SourceQueue, SaysThatTheLookAheadHasLostFrames) {
+  InternalSettings settings = quick_settings();
+  settings.EnableSCD = settings.EncodingBuffering = settings.Buffering = 1;
+  settings.TimeScale = 60 * settings.NumUnitsInTick;
+  const auto params = coding_params(settings);
+  ScarceMemory memory;
+  QueueUnderTest test(params, 1, 1, &memory);
+  std::latch put(1);
+  ForkJoin blocker(test.pool);  // keeps the worker from looking ahead before memory runs out
+  blocker.fork([&] { put.wait(); });
+  const TestPicture picture;
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kOk);
+  memory.empty = true;
+
+  for (int i = 0; i < 2; ++i) EXPECT_THROW(test.queue->Flush(), std::bad_alloc);
+  put.count_down();
+  ASSERT_FALSE(HasFailure());
+  EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kFailed);
+  EXPECT_EQ(test.queue->GetFrame(), nullptr);
 }
 
 }  // namespace

@@ -177,6 +177,28 @@ TEST_F(ThreadPoolTest, AHelperRunsTasksOfTheGroupAndOfItsTasksOnly) {
   EXPECT_FALSE(own.help());
 }
 
+TEST_F(ThreadPoolTest, AGuestRunsTasksWhileItWaits) {
+  SharedThreadPool pool(1, &memory_, true);
+  Blocker blocker(pool);
+  std::thread::id ran_on;
+  ForkJoin group(pool);
+  group.fork([&] { ran_on = std::this_thread::get_id(); });
+  pool.wait_as_guest([&] { return group.ended(); });
+  EXPECT_EQ(ran_on, std::this_thread::get_id());
+
+  // A task that comes later wakes it, and so does the end of what it waits for.
+  std::atomic<int> steps = 0;
+  std::thread other([&] {
+    group.fork([&] { ++steps; });
+    while (steps == 0) std::this_thread::yield();
+    ++steps;
+    pool.look_again();
+  });
+  pool.wait_as_guest([&] { return steps == 2; });
+  other.join();
+  blocker.release();
+}
+
 TEST_F(ThreadPoolTest, AWorkerStaysWithTheDataOfItsLastTask) {
   SharedThreadPool pool(1, &memory_);
   const char slices[2] = {};

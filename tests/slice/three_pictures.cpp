@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "bitstream/parameter_sets.h"
-#include "deblock/deblock.h"
 
 namespace h264out::test {
 namespace {
@@ -112,8 +111,6 @@ class Slot {
     picture.qp = qp;
     picture.mb_qp_map = qp_map_.data();
     slice_.analyse(picture, *tools_);
-    dbf_picture({&picture, {&slice_.info(), 1}, info_, filter_}, pool_, kLevel, kMemory,
-                slice_.report().filtered_rows);
     slice_.write(picture);
     return slice_;
   }
