@@ -144,17 +144,16 @@ class CavlcMb {
 
   // Appends the levels up to `last`, but for the trailing ones, from the last to the first (clause 9.2.2).
   void append_levels(BitString& codes, const int16_t* last, int count, LevelState state) {
+    const auto take = [&](const auto& code) {
+      append(codes, {code.bits, code.length});
+      state = code.next;
+    };
     for (const int16_t* const end = last - count; last != end; --last) {
       const int level = *last;
-      if (std::abs(level) <= kMaxSmallLevel) [[likely]] {
-        const SmallLevelCode code = kSmallLevelCodes[state][level + kMaxSmallLevel];
-        append(codes, {code.bits, code.length});
-        state = code.next;
-      } else {
-        const LevelCode code = make_level_code(level, state);
-        append(codes, {code.bits, code.length});
-        state = code.next;
-      }
+      if (std::abs(level) <= kMaxSmallLevel) [[likely]]
+        take(kSmallLevelCodes[state][level + kMaxSmallLevel]);
+      else
+        take(make_level_code(level, state));
     }
   }
 

@@ -97,6 +97,22 @@ int cheapest_mode(const SliceMbContext<Pixel>& mb, const IntraTrials<Pixel, N>& 
   return place == 0 ? expected : kIntraNxNOrder[place - 1];
 }
 
+// Has all 4x4 blocks decided and coded by one kernel.
+bool code_i4x4(SliceMbContext<uint8_t>& mb, const IntraAvailability& around, ModeMap<uint8_t>& modes,
+               int32_t limit) {
+  LumaCandidate<uint8_t>& candidate = mb.luma.trial();
+  const IntraBlocks4x4 blocks = {.plane = mb.recon[0],
+                                 .step = mb.step[0],
+                                 .edges = around.parts,
+                                 .above_right = around.above_right,
+                                 .bonus = NxN<uint8_t, 4>::kBonus * static_cast<int32_t>(mb.lambda_pred),
+                                 .limit = limit,
+                                 .mode = modes.rows(),
+                                 .chosen = candidate.intra_mode,
+                                 .expected = candidate.intra_mode_pred};
+  return mb.residual->code_i4x4(candidate.job, blocks, mb.quant4x4);
+}
+
 }  // namespace
 
 template <class Pixel>
@@ -165,26 +181,6 @@ bool mb_intra16x16_decide(SliceMbContext<Pixel>& mb) {
   return true;
 }
 
-// Whether one kernel can choose the modes of all 4x4 blocks.
-static bool has_kernel_for_all(const SliceMbContext<uint8_t>& mb, const IntraAvailability& around) {
-  const uint32_t left = around.parts & kEdgeLeft;
-  return mb.residual->code_i4x4 != nullptr && !mb.on.hadamard && (left == 0 || left == kEdgeLeft);
-}
-
-static bool code_all_4x4(const SliceMbContext<uint8_t>& mb, LumaCandidate<uint8_t>& candidate,
-                         ModeMap<uint8_t>& modes, const IntraAvailability& around, uint32_t limit) {
-  const IntraBlocks4x4 blocks = {.plane = mb.recon[0],
-                                 .step = mb.step[0],
-                                 .edges = around.parts,
-                                 .above_right = around.above_right,
-                                 .bonus = NxN<uint8_t, 4>::kBonus * static_cast<int32_t>(mb.lambda_pred),
-                                 .limit = static_cast<int32_t>(limit),
-                                 .mode = modes.rows(),
-                                 .chosen = candidate.intra_mode,
-                                 .expected = candidate.intra_mode_pred};
-  return mb.residual->code_i4x4(candidate.job, blocks, mb.quant4x4);
-}
-
 template <class Pixel, int N>
 bool mb_intra_nxn_decide(SliceMbContext<Pixel>& mb) {
   constexpr int kBlocks = 16 / N, kStep = N / 4, kShare = NxN<Pixel, N>::kShare;
@@ -200,7 +196,8 @@ bool mb_intra_nxn_decide(SliceMbContext<Pixel>& mb) {
   job.dc_nonzero = false;
   ModeMap<Pixel> modes(mb);
   if constexpr (N == 4 && sizeof(Pixel) == 1)
-    if (has_kernel_for_all(mb, around)) return code_all_4x4(mb, candidate, modes, around, limit);
+    if (mb.residual->code_i4x4 != nullptr && !mb.on.hadamard && !around.mixed_left)
+      return code_i4x4(mb, around, modes, static_cast<int32_t>(limit));
   for (int y = 0; y < kBlocks; ++y)
     for (int x = 0; x < kBlocks; ++x) {
       IntraEdge<Pixel> edge;
