@@ -222,7 +222,7 @@ TEST(SourceQueue, AbortWakesAndRefusesTheHost) {
   });
   test.queue->Abort();
   host.join();
-  EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kFailed);
+  EXPECT_EQ(test.queue->PutFrame(scenes[0].request), src_queue_c::kFailed);
   EXPECT_EQ(test.queue->GetFrame(), nullptr);
 }
 
@@ -342,14 +342,15 @@ TEST(SourceQueue, SaysThatTheLookAheadHasLostFrames) {
   std::latch put(1);
   ForkJoin blocker(test.pool);  // keeps the worker from looking ahead before memory runs out
   blocker.fork([&] { put.wait(); });
-  const TestPicture picture;
-  for (int i = 0; i < 20; ++i) EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kOk);
+  // Frames that are compared with the second one before them, too, take memory.
+  const TestPicture scenes[] = {TestPicture(64, 48, 1), TestPicture(64, 48, 2)};
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(test.queue->PutFrame(scenes[i % 2].request), src_queue_c::kOk);
   memory.empty = true;
 
   for (int i = 0; i < 2; ++i) EXPECT_THROW(test.queue->Flush(), std::bad_alloc);
   put.count_down();
   ASSERT_FALSE(HasFailure());
-  EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kFailed);
+  EXPECT_EQ(test.queue->PutFrame(scenes[0].request), src_queue_c::kFailed);
   EXPECT_EQ(test.queue->GetFrame(), nullptr);
 }
 
