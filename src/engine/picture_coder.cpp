@@ -1,6 +1,7 @@
 #include "engine/picture_coder.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "deblock/deblock.h"
 #include "engine/access_unit.h"
@@ -141,6 +142,7 @@ bool PictureCoder::input_ended() {
 }
 
 void PictureCoder::prepare(int slot) {
+  job(slot).starts_over = false;
   dpb_.PreparePicture(*job(slot).picture);
 }
 
@@ -197,6 +199,7 @@ void PictureCoder::start_analysis(int slot) {
   j.planning_checks.extra_bits = reserved_bits(*params_);
   ComputePictureMap(picture, picture.qp, j.qp_map);
   picture.mb_qp_map = j.qp_map.data();
+  if (std::exchange(j.starts_over, false)) dpb_.WeighAgain(picture);
   j.goes_on = estimates_fit_;  // where one was refused, the next one may be, too
   for (const auto& slice : j.slices)
     j.analysis.fork([&j, s = slice.get()] { s->analyse(*j.picture, *j.tools, j.goes_on); }, slice.get());
@@ -307,6 +310,7 @@ void PictureCoder::cancel(int slot) {
   j.analysis.join();
   j.filter.join();
   j.entropy.join();
+  j.starts_over = true;
 }
 
 void PictureCoder::forget_plans() {

@@ -44,6 +44,8 @@ struct EncPictureJob {
   int64_t raw_estimate = 0;  // of the slices, before the ratio
   PictureSizes sizes;
   double fetch_ms = 0;  // when the picture was taken
+  // The picture is analysed again after later ones were, since it or one before it didn't fit.
+  bool starts_over = false;
 
   // These are declared last, so that they are destroyed before anything that their tasks use.
   ForkJoin analysis, filter, entropy;

@@ -186,6 +186,13 @@ void CDPBQueue::build_lists(EncPicture& picture) {
     }
 }
 
+void CDPBQueue::WeighAgain(const EncPicture& picture) const {
+  if (!picture.weights.used) return;
+  const RefLists& lists = picture.refs[picture.is_field()];
+  for (int l = 0; l < 2; ++l)
+    for (int i = 0; i < lists.count[l]; ++i) weights_.weigh(picture, l, i);
+}
+
 // Decides whether the picture itself marks an earlier one as unused for reference. Otherwise the sliding
 // window does (8.2.5.3).
 void CDPBQueue::choose_marking(EncPicture& picture) {

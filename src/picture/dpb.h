@@ -29,6 +29,9 @@ class CDPBQueue {
   // Fills in the picture's reference lists, weights and marking. Called when the picture before it is
   // reconstructed and stored.
   void PreparePicture(EncPicture& picture);
+  // Makes the weighted planes of the picture's references again, after later pictures have had them for
+  // theirs.
+  void WeighAgain(const EncPicture& picture) const;
 
   // Marks the picture as a reference, or frees its buffer. Called when it is deblocked and padded, and only
   // once, however often it is coded.

@@ -48,13 +48,8 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
   const PredWeight luma = fade ? coded_luma_weight(picture, reference) : PredWeight{kNeutralWeight, 0};
   weights.luma_weight[list][index] = static_cast<int16_t>(luma.weight);
   weights.luma_offset[list][index] = static_cast<int16_t>(luma.offset);
-  if (!is_neutral(luma)) {
-    weights.used = true;
-    if (has_wide_samples(params))
-      weight_plane<uint16_t>(picture, reference, luma);
-    else
-      weight_plane<uint8_t>(picture, reference, luma);
-  }
+  weights.used |= !is_neutral(luma);
+  weigh(picture, list, index);
 
   for (int c = 0; c < 2; ++c) {
     const int shift = params.seq.bit_depth_chroma_minus8;
@@ -67,6 +62,17 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
     weights.chroma_offset[c][list][index] = static_cast<int16_t>(offset);
     weights.used |= offset != 0;
   }
+}
+
+void WeightEstimator::weigh(const EncPicture& picture, int list, int index) const {
+  const DpbPicture& reference = *picture.refs[picture.is_field()].list[list][index];
+  const PredWeight luma = {picture.weights.luma_weight[list][index],
+                           picture.weights.luma_offset[list][index]};
+  if (is_neutral(luma)) return;
+  if (has_wide_samples(*picture.params))
+    weight_plane<uint16_t>(picture, reference, luma);
+  else
+    weight_plane<uint8_t>(picture, reference, luma);
 }
 
 // Makes the weighted luma plane of a reference. The motion search also reads the margins, so they are

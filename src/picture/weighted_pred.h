@@ -18,6 +18,9 @@ class WeightEstimator {
   // Fills picture.weights for one entry of a list, and makes the reference's weighted luma plane.
   void estimate(EncPicture& picture, int list, int index) const;
 
+  // Makes the weighted luma plane of one entry of a list again, with the picture's weight for it.
+  void weigh(const EncPicture& picture, int list, int index) const;
+
  private:
   template <class Pixel>
   void measure(const Planes& planes, const CodingParams& params, bool field, PlaneStats stats[3]) const;

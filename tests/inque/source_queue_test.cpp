@@ -222,7 +222,7 @@ TEST(SourceQueue, AbortWakesAndRefusesTheHost) {
   });
   test.queue->Abort();
   host.join();
-  EXPECT_EQ(test.queue->PutFrame(scenes[0].request), src_queue_c::kFailed);
+  EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kFailed);
   EXPECT_EQ(test.queue->GetFrame(), nullptr);
 }
 

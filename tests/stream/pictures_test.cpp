@@ -199,6 +199,18 @@ TEST(Rates, OfASecondPassLeaveBitsBesideNoise) {
   EXPECT_LT(noise, stream.bytes.size() / 2);
 }
 
+// The motion search of a fade reads references that are weighted for one picture at a time. The last but one
+// picture is coded again after the last one has had them.
+TEST(Weights, AreThoseOfAPictureThatIsCodedAgain) {
+  const Stream stream = code({"fade 20"},
+                             "--qp 22 --set max_frame_size=900k,6000,6000,6000"
+                             " --set num_parallel_pics=4" +
+                                 kNoB);
+  ASSERT_EQ(stream.pictures.size(), 20u);
+  EXPECT_GT(stream.pictures[18]["slice_qp_delta"], stream.pictures[0]["slice_qp_delta"]);
+  EXPECT_LT(stream.pictures[18].size, 600u);
+}
+
 TEST(Quantisers, ByRatioFollowTheContentSlowly) {
   const Stream stream = code({"still 15", "cuts 15"},
                              "--set bit_rate_mode=3 --set hrd_maintain=0 --set vcsd_mode=0" + kNoB + kFast);
