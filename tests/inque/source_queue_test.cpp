@@ -336,15 +336,22 @@ TEST(SourceQueue, SaysThatTheLookAheadHasLostFrames) {
   InternalSettings settings = quick_settings();
   settings.EnableSCD = settings.EncodingBuffering = settings.Buffering = 1;
   settings.TimeScale = 60 * settings.NumUnitsInTick;
-  const auto params = coding_params(settings);
+  const auto params = coding_params(settings, 128, 96);
   ScarceMemory memory;
   QueueUnderTest test(params, 1, 1, &memory);
   std::latch put(1);
   ForkJoin blocker(test.pool);  // keeps the worker from looking ahead before memory runs out
   blocker.fork([&] { put.wait(); });
-  // Frames that are compared with the second one before them, too, take memory.
-  const TestPicture scenes[] = {TestPicture(64, 48, 1), TestPicture(64, 48, 2)};
-  for (int i = 0; i < 20; ++i) EXPECT_EQ(test.queue->PutFrame(scenes[i % 2].request), src_queue_c::kOk);
+  // Where a cut may be, frames are also compared with the second one before them, which takes memory. The
+  // first frames make what all comparisons need.
+  const TestPicture scenes[] = {TestPicture(128, 96, 1), TestPicture(128, 96, 0)};
+  const auto put_frames = [&](int count) {
+    for (int i = 0; i < count; ++i) EXPECT_EQ(test.queue->PutFrame(scenes[i % 2].request), src_queue_c::kOk);
+  };
+  put_frames(3);
+  test.queue->Flush();
+  while (SourceFrame* const frame = test.queue->GetFrame()) test.queue->ReleaseFrame(frame);
+  put_frames(20);
   memory.empty = true;
 
   for (int i = 0; i < 2; ++i) EXPECT_THROW(test.queue->Flush(), std::bad_alloc);
