@@ -127,6 +127,7 @@ struct SliceMbContext {
   BestOf<ChromaCandidate<Pixel>> chroma;
   BestOf<InterCandidate> inter;
   uint32_t best_type = 0;  // MbFlag bits of the best candidate
+  bool has_rivals = true;  // false: there is only one candidate, whose errors need not be measured
   uint32_t best_cost = 0, best_bits = 0, best_dist = 0;
   uint32_t best_pred_cost = 0;  // lowest cost of an inter prediction
   // With trial coding, these are the states of the entropy coder in front of the macroblock, behind the

@@ -154,9 +154,11 @@ void decide_intra_luma(SliceMbContext<Pixel>& mb, const IntraKinds& kinds, const
 }
 
 template <class Pixel>
-void decide_intra(SliceMbContext<Pixel>& mb, const IntraKinds& kinds) {
+void decide_intra(SliceMbContext<Pixel>& mb, IntraKinds kinds) {
+  kinds = usable(mb, kinds);
+  mb.has_rivals = mb.best_type != 0 || kinds.whole + kinds.of8x8 + kinds.of4x4 > 1;
   const ChromaCost chroma = decide_intra_chroma(mb);
-  decide_intra_luma(mb, usable(mb, kinds), chroma);
+  decide_intra_luma(mb, kinds, chroma);
   if ((mb.best_type & kMbIntra) != 0) mb.chroma.keep();
 }
 
@@ -196,6 +198,7 @@ void mb_code_intra_only(SliceMbContext<Pixel>& mb) {
 template <class Pixel>
 void slice_mb_decide(SliceMbContext<Pixel>& mb) {
   mb.best_type = 0;
+  mb.has_rivals = true;
   mb.best_cost = kNoCandidate;
   mb.best_bits = mb.best_dist = mb.best_pred_cost = kNoCost;
   for (LumaCandidate<Pixel>* luma : {&mb.luma.trial(), &mb.luma.best()}) luma->job.src = mb.source[0];

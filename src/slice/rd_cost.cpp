@@ -131,7 +131,7 @@ ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>& mb, bool with_mode) {
   if (mb.chroma_format == kChroma400) return {};
   const int width = mb.chroma_width(), height = mb.chroma_height();
   ChromaCost cost;
-  for (int c = 0; c < 2; ++c)
+  for (int c = 0; c < 2 && mb.has_rivals; ++c)
     cost.distortion += mb.pixel->ssd.strided[width >> 3](
         mb.source[c + 1], mb.chroma.trial().job.plane[c].recon, width, width, height);
   if (!mb.on.trial_coding) cost.bits = mb_estimate_chroma_bits(mb, with_mode);
@@ -184,7 +184,8 @@ bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, 
 
 template <class Pixel>
 bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma, int ratio) {
-  const uint32_t luma = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.recon);
+  const uint32_t luma =
+      mb.has_rivals ? mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.recon) : 0;
   const uint32_t distortion = with_grain_penalty(mb, type, luma) + chroma.distortion;
   const uint32_t known_cost = cost_of(mb, chroma.bits, distortion);
   if (mb.best_cost <= known_cost + mb.cost_floor) return false;
