@@ -98,7 +98,7 @@ bool PictureReader::is_of_next_picture(const StreamSlice& slice) const {
 }
 
 const char* PictureReader::add_slice(StreamSlice&& slice) {
-  if (slice.first_mb == 0) begin_picture(slice);
+  if (picture_.slices.empty()) begin_picture(slice);
   const bool in_place = slice.first_mb == picture_.mbs_read;
   if (in_place) references_.make_lists(slice, picture_);
   picture_.slices.push_back(std::move(slice));

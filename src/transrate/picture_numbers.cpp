@@ -16,6 +16,7 @@ constexpr int32_t kLongestGap = 500;
 }  // namespace
 
 int32_t PictureNumbers::next(const Picture& picture) {
+  begins_ = false;
   if (picture.second_field) {
     ++coded_;
     return last_ + 1;
@@ -33,9 +34,11 @@ int32_t PictureNumbers::next(const Picture& picture) {
   } else {
     // Everything before this picture is shown before it, too.
     if (std::exchange(leading_, false)) base_ = coded_ - kFrame - first_count_ * (1 << shift_);
-    last_ = std::clamp(base_ + order_count * (1 << shift_), first_, coded_ + kLongestGap);
-    if (last_ < coded_ - kMostHeldBack) begin(order_count);  // another stream has been joined on
+    last_ = std::min(base_ + order_count * (1 << shift_), coded_ + kLongestGap);
+    // Another stream has been joined on, or the IDR picture is lost with which the order counts began anew.
+    if (last_ < std::max(first_, coded_ - kMostHeldBack) || (taken_ & bit_of(last_)) != 0) begin(order_count);
   }
+  taken_ = (taken_ | bit_of(last_)) >> 1;  // coded_ moves on by a frame
   if (picture.restarts_counts) {
     base_ = last_;
     first_count_ = 0;
@@ -49,7 +52,14 @@ void PictureNumbers::begin(int32_t order_count) {
   coded_ = std::max(coded_, end_);
   first_ = last_ = coded_;
   first_count_ = order_count;
-  begun_ = leading_ = true;
+  taken_ = 0;
+  begun_ = begins_ = leading_ = true;
+}
+
+// Returns the bit of a position that is not too far back, or 0 for one that is far ahead.
+uint64_t PictureNumbers::bit_of(int32_t position) const {
+  const int32_t frame = (position - (coded_ - kMostHeldBack)) / kFrame;
+  return frame < 64 ? uint64_t{1} << frame : 0;
 }
 
 }  // namespace h264out

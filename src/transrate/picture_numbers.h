@@ -22,6 +22,8 @@ class PictureNumbers {
   // Returns the position of the picture, counted from the first one of the run. No picture lies before that
   // one, nor before the last IDR picture.
   int32_t next(const Picture& picture);
+  // Whether the last picture does not follow the order counts of those before it.
+  bool begins() const { return begins_; }
 
   // Order counts may have another step from here on.
   void begin_sequence() { shift_ = 0; }
@@ -30,6 +32,7 @@ class PictureNumbers {
 
  private:
   void begin(int32_t order_count);
+  uint64_t bit_of(int32_t position) const;
 
   int32_t coded_ = 0;        // position of the next picture if pictures were shown in coding order
   int32_t end_ = 0;          // behind all pictures so far
@@ -37,8 +40,9 @@ class PictureNumbers {
   int32_t last_ = 0;         // position of the last frame
   int32_t first_ = 0;        // position of the last IDR picture, or of the first picture of the run
   int32_t first_count_ = 0;  // its order count
+  uint64_t taken_ = 0;       // positions of the last pictures, one bit for each frame
   int shift_ = 0;
-  bool begun_ = false;
+  bool begun_ = false, begins_ = false;
   bool leading_ = false;  // pictures may follow that are shown before the first one
 };
 

@@ -110,8 +110,7 @@ std::span<const uint8_t> Recoder::code(const StreamTiming& timing, uint32_t idr_
   constexpr int64_t kSmallestFiller = 6;
   if (stuffing > 0) nal_write_filler(unit_, static_cast<size_t>(std::max(stuffing, kSmallestFiller)), true);
 
-  if (picture.counts_restart || (picture.reference && restarts_counts(picture.slices.front().header)))
-    ++epoch_;
+  if (numbers_.begins() || (picture.reference && restarts_counts(picture.slices.front().header))) ++epoch_;
   const StreamFrame& frame = *picture.frame;
   reader_.finish_picture();
   shown_ = {.seq = seq_,

@@ -435,7 +435,8 @@ TEST(CodedStreams, CostOnlyTheirLastPictureIfTheyAreCut) {
   }
 }
 
-// The lost unit only ends with the next piece, whose own picture is intact.
+// The damaged unit only ends with the next piece, whose own picture is intact. That an IDR picture is missing
+// altogether does not show.
 TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
   constexpr size_t kIdr = 5;
   EncoderSettings settings = quick_settings();
@@ -446,11 +447,13 @@ TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
   const struct {
     uint16_t mode;
     size_t lost;
+    bool is_told;
     std::function<void(Bytes&)> damage;
   } kCases[] = {
-      {H264OUT_STREAM_PASS, 2, make_data_partition},
-      {H264OUT_STREAM_RECODE, 2, make_data_partition},
-      {H264OUT_STREAM_RECODE, kIdr, [](Bytes& unit) { unit.resize(unit.size() / 2); }},
+      {H264OUT_STREAM_PASS, 2, true, make_data_partition},
+      {H264OUT_STREAM_RECODE, 2, true, make_data_partition},
+      {H264OUT_STREAM_RECODE, kIdr, true, [](Bytes& unit) { unit.resize(unit.size() / 2); }},
+      {H264OUT_STREAM_RECODE, kIdr, false, [](Bytes& unit) { unit.clear(); }},
   };
   for (const auto& test : kCases) {
     std::vector<Bytes> units = source.stream.access_units();
@@ -466,7 +469,7 @@ TEST(CodedStreams, KeepTheirTimesAndOrderAfterALoss) {
       const bool good =
           h264OutVideoPutFrame(session.encoder(), nullptr, 0, 0, 0, 0,
                                H264OUT_FRAME_TIME_STAMP | H264OUT_FRAME_EXTERNAL_DATA, records) == H264OUT_OK;
-      EXPECT_EQ(good, i != test.lost + 1);
+      EXPECT_EQ(good, !test.is_told || i != test.lost + 1);
       if (i != test.lost) expected.push_back(stamp.time);
     }
     EXPECT_TRUE(session.flush());

@@ -133,6 +133,9 @@ TEST(PictureNumbers, FollowTheDisplay) {
       << "pictures are lost";
   EXPECT_EQ(numbers_of({{.order_count = 100}, {.order_count = 102}}), (Numbers{0, 2}))
       << "begins in the middle";
+  EXPECT_EQ(numbers_of({{.idr = true}, {.order_count = 2}, {.order_count = 2}, {.order_count = 4}}),
+            (Numbers{0, 2, 4, 6}))
+      << "an IDR picture is lost";
   EXPECT_EQ(numbers_of({{.order_count = 8},
                         {.order_count = 4},
                         {.order_count = 6},
