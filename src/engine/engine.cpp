@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <thread>
+#include <utility>
 
 #include "bitstream/composer.h"
 #include "bitstream/parameter_sets.h"
@@ -242,9 +243,10 @@ bool CVideoEncoderAVC::PutStream(const StreamPiece& piece) {
 void CVideoEncoderAVC::end_stream() {
   if (!run_->stream) return;
   run_->stream.reset();
-  if (!run_->transrater) return;
-  if (!deliver_here([this] { return run_->transrater->end_stream(); })) run_->stream_was_cut = true;
-  if (run_->transrater) run_->source.SkipTicks(run_->transrater->take_ticks());
+  // Memory may have run out. Then the rest of the stream is gone, and a call has failed.
+  if (run_->transrater && !deliver_here([this] { return run_->transrater->end_stream(); }))
+    run_->stream_was_cut = true;
+  run_->source.SkipTicks(run_->coder.end_stream());
 }
 
 bool CVideoEncoderAVC::CollectUserData(std::span<const uint8_t> stream, const HostUserDataItem*& list) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "reader/sei_reader.h"
 #include "reader/slice_header_reader.h"

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <memory_resource>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "engine/picture_coder.h"
@@ -51,9 +50,6 @@ class TransrateEntry {
   bool end_stream();
   // Drops what has been read but not delivered.
   void abort();
-
-  // Returns for how many field periods the pictures since the last call are shown.
-  uint32_t take_ticks() { return setup_.coder.end_stream(); }
 
   // Returns the SEI user data that these bytes complete, as a list for EncodeRequest, which is valid until
   // the next call. Returns false if the stream can't be used.

@@ -5,6 +5,7 @@
 #include <cstdarg>
 #include <functional>
 #include <random>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -619,7 +620,7 @@ HostFunction scarce_host(const char* name) {
   return std::strcmp(name, "free") == 0 ? reinterpret_cast<HostFunction>(std::free) : silent_host(name);
 }
 
-// A shortage either does no harm, or a call fails.
+// A shortage either does no harm, or a call fails. What is delivered has its own place in time.
 TEST(CodedStreams, SurviveEveryShortageOfMemory) {
   const Clip clip(1, quick_settings(), 3);
   const EncoderSettings settings = quick_settings();
@@ -643,6 +644,9 @@ TEST(CodedStreams, SurviveEveryShortageOfMemory) {
     if (good) {
       EXPECT_EQ(stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO).size(), 6u) << i;
     }
+    std::set<int64_t> times;
+    for (const auto& timing : stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING))
+      EXPECT_TRUE(times.insert(timing.presentation_time).second) << i;
   }
 }
 
