@@ -30,9 +30,9 @@ CpuLevel kernel_level(uint32_t option_bits) {
   return level;
 }
 
-int32_t thread_count(const CscOptions& options, uint32_t height) {
+int32_t thread_count(const CscOptions& options, int32_t processors, uint32_t height) {
   if ((options.option_bits & CSC_OPT_SINGLE_THREAD) != 0) return 1;
-  const int32_t wanted = options.threads > 0 ? options.threads : processor_count();
+  const int32_t wanted = options.threads > 0 ? options.threads : processors;
   return std::clamp(wanted, 1, std::min(kMostThreads, std::max(1, static_cast<int32_t>(height) / kRowCycle)));
 }
 
@@ -68,6 +68,7 @@ struct CscContext {
   SharedThreadPool* pool_for(const CscOptions& options, int32_t threads);
 
   std::pmr::memory_resource* const memory;
+  const int32_t processors = processor_count();
   XyzTables tables;
   PlannedConversion conversion;
   // The frames and options for which `conversion` was planned.
@@ -84,7 +85,7 @@ CscResult CscContext::convert(CscFrameDesc to, CscFrameDesc from, const CscOptio
   from = widened(from);
   to = apply_margins(to, wanted, tables, memory);
   if (wanted.flip) to = flipped(to);
-  const int32_t threads = thread_count(wanted, to.height);
+  const int32_t threads = thread_count(wanted, processors, to.height);
   if (!planned || !looks_like(to, destination) || !looks_like(from, source) || wanted != options) {
     planned = false;
     const CscResult result = conversion.plan(to, from, wanted, threads, tables);

@@ -19,24 +19,23 @@ namespace {
 // Returns true if the encoder may use all of many processors. Then the host's thread, which prepares frames,
 // takes one of them, and codes rows while it has to wait: a worker in its place would make a row lose its
 // processor again and again, and hold up all rows below it.
-bool host_codes_rows(const InternalSettings& settings) {
+bool host_codes_rows(const InternalSettings& settings, int processors) {
   constexpr int kManyProcessors = 6;
-  const int processors = processor_count();
   return settings.DetachThreads != 0 && processors >= kManyProcessors &&
          (settings.NumThreads == 0 || settings.NumThreads == processors);
 }
 
 // Returns how many threads the pool has. The loop's thread codes rows beside them.
-int worker_count(const InternalSettings& settings) {
-  const int threads = settings.NumThreads == 0 ? processor_count() : settings.NumThreads;
-  return threads == 1 ? 0 : std::max(threads - 1 - host_codes_rows(settings), 1);
+int worker_count(const InternalSettings& settings, int processors) {
+  const int threads = settings.NumThreads == 0 ? processors : settings.NumThreads;
+  return threads == 1 ? 0 : std::max(threads - 1 - host_codes_rows(settings, processors), 1);
 }
 
 // Returns how many pictures are coded at the same time. A few are enough, since each keeps many threads busy.
-int32_t parallel_pictures(const InternalSettings& settings) {
+int32_t parallel_pictures(const InternalSettings& settings, int processors) {
   if (settings.DetachThreads == 0) return 1;
   if (settings.NumParallelPics != 0) return settings.NumParallelPics;
-  const int threads = settings.NumThreads > 0 ? settings.NumThreads : processor_count();
+  const int threads = settings.NumThreads > 0 ? settings.NumThreads : processors;
   return threads < 16 ? 2 : threads < 32 ? 3 : 4;
 }
 
@@ -59,13 +58,12 @@ struct CVideoEncoderAVC::Run {
         host(host),
         hook(hook),
         level(cpu_level(settings.CpuOpt)),
-        workers(worker_count(settings), memory, host_codes_rows(settings)),
-        source({params, parallel_pictures(settings), 0}, workers, bell, host, memory),
+        workers(worker_count(settings, processors), memory, host_codes_rows(settings, processors)),
+        source({params, pictures, 0}, workers, bell, host, memory),
         changes(settings, memory),
         reporter(callback, *params, level),
-        coder({params, source, workers, bell, level, parallel_pictures(settings), changes, reporter,
-               statistics, host, memory}),
-        loop(coder, bell, parallel_pictures(settings), memory),
+        coder({params, source, workers, bell, level, pictures, changes, reporter, statistics, host, memory}),
+        loop(coder, bell, pictures, memory),
         loop_thread(1, memory),
         loop_task(loop_thread) {
     loop_task.fork([this] { run_loop(); });
@@ -110,6 +108,8 @@ struct CVideoEncoderAVC::Run {
   const HostCallbacks& host;
   const PictureHook hook;
   const CpuLevel level;
+  const int processors = processor_count();
+  const int32_t pictures = parallel_pictures(settings, processors);  // that are coded at the same time
   Bell bell;
   SharedThreadPool workers;
   src_queue_c source;

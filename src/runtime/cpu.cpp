@@ -8,12 +8,6 @@
 namespace h264out {
 namespace {
 
-int count_processors() {
-  const cpu_set_t processors = usable_processors();
-  const int count = CPU_COUNT(&processors);
-  return count > 0 ? count : std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
-}
-
 // Adds the processors of a thread of this process; 0 is the calling one.
 void add_processors_of(pid_t thread, cpu_set_t& processors) {
   cpu_set_t its;
@@ -51,8 +45,9 @@ void run_on(const cpu_set_t& processors) {
 }
 
 int processor_count() {
-  static const int count = count_processors();
-  return count;
+  const cpu_set_t processors = usable_processors();
+  const int count = CPU_COUNT(&processors);
+  return count > 0 ? count : std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
 }
 
 CpuLevel cpu_level(int32_t cpu_opt) {

@@ -17,7 +17,8 @@ cpu_set_t usable_processors();
 // Lets the calling thread, which has inherited the processors of its maker, run on these.
 void run_on(const cpu_set_t& processors);
 
-// Returns how many processors an encoder may use. They are counted once.
+// Returns how many processors an encoder of the calling thread may use. Threads can be pinned and released at
+// any time, so whoever divides work by this number asks for it once.
 int processor_count();
 
 // Returns the processor level whose kernels an encoder uses. `cpu_opt` is the setting CpuOpt: 0 allows the

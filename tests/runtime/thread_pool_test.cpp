@@ -11,6 +11,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "runtime/cpu.h"
 #include "runtime/grudging_host.h"
 #include "runtime/memory.h"
 
@@ -101,6 +102,11 @@ TEST_F(ThreadPoolTest, RunsOnAllProcessorsWhicheverThreadIsPinned) {
   cpu_set_t all;
   ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);
   std::thread([&] {
+    {
+      const Pinned own(0), first(getpid());
+      EXPECT_LE(processor_count(), 2);
+    }
+    EXPECT_EQ(processor_count(), CPU_COUNT(&all)) << "of a later encoder";
     for (const pid_t pinned_thread : {0, getpid()}) {
       const Pinned pinned(pinned_thread);
       SharedThreadPool pool(1, &memory_);
