@@ -94,7 +94,7 @@ TEST_F(MultipassTest, TheHostsStatisticsLeadTheSecondPassToItsRate) {
   settings.bit_rate_mode = H264OUT_RATE_VBR;
   settings.bit_rate = 300'000;
   const Encoder encoder = make_encoder(settings);
-  StatisticsRange part = {24, 12};
+  StatisticsRange part = {24, 24};  // two scenes
   const auto bytes_of = [&](uint32_t pass, void* record, int first, int frames) {
     RecordingStream output;
     EXPECT_EQ(h264OutVideoInit(encoder.get(), &output, pass, &record), H264OUT_OK);
