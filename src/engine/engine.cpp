@@ -229,7 +229,8 @@ bool CVideoEncoderAVC::BeginStream(StreamPiece::Mode mode) {
   if (run_->stream == mode) return true;
   if (run_->frames_put) flush_frames();
   end_stream();
-  if (run_->failed()) return false;
+  // The buffer model and the delays of the stream follow the settings with which it begins.
+  if (run_->failed() || !run_->attempt([this] { run_->coder.take_changes(); })) return false;
   run_->stream = mode;
   return true;
 }

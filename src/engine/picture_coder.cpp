@@ -112,6 +112,10 @@ int32_t PictureCoder::next_refresh_row(const EncPicture& picture) {
   return refresh_row_;
 }
 
+void PictureCoder::take_changes() {
+  if (setup_.changes.change_waits()) change_settings();
+}
+
 void PictureCoder::wait_until_drained() {
   uint64_t flush;
   {

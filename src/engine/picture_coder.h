@@ -48,7 +48,8 @@ class PictureCoder final : public LoopServices {
   void sum_up_warnings() const { warnings_.sum_up(); }  // called when the loop has ended
 
   // The host's thread passes coded streams on by itself, while the loop is idle and every picture has been
-  // delivered. It counts their pictures with these functions.
+  // delivered. It counts their pictures with these functions. The first one puts changed settings into force.
+  void take_changes();
   void begin_stream() { queue_.BeginStream(); }
   uint32_t end_stream() { return queue_.EndStream(); }
   StreamTimes place_stream_picture(const StreamPlace& place) { return queue_.CountStreamPicture(place); }

@@ -63,7 +63,17 @@ bool SettingsChanges::full_change_due(const SourceFrame& frame) {
   if (later == waiting_.begin()) return false;
   waiting_.erase(waiting_.begin(), later - 1);
   copy_tools(waiting_.back().settings, waiting_.front().settings);  // the newest tools are in force already
-  return frame.idr && (!config_param_set_.empty() || !(waiting_.front().settings == in_force_));
+  return frame.idr && differs();
+}
+
+bool SettingsChanges::change_waits() {
+  std::lock_guard lock(mutex_);
+  return !waiting_.empty() && differs();
+}
+
+// Whether the first change that waits would change anything.
+bool SettingsChanges::differs() const {
+  return !config_param_set_.empty() || !(waiting_.front().settings == in_force_);
 }
 
 CodingParamsPtr SettingsChanges::apply_all(const CodingParams& params, std::pmr::memory_resource* memory) {

@@ -36,11 +36,17 @@ class SettingsChanges {
   bool full_change_due(const SourceFrame& frame);
   CodingParamsPtr apply_all(const CodingParams& params, std::pmr::memory_resource* memory);
 
+  // Returns whether a change waits that apply_all() has to bring. Called on the host's thread before a coded
+  // stream begins, while the loop is idle.
+  bool change_waits();
+
  private:
   struct Change {
     InternalSettings settings;
     int32_t first_frame;
   };
+
+  bool differs() const;
 
   std::mutex mutex_;
   InternalSettings in_force_;

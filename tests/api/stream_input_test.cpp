@@ -100,6 +100,17 @@ EncoderSettings settings_with_b_frames() {
   return settings;
 }
 
+// The pictures are padded to this rate, and tell how long they stay in the buffer.
+EncoderSettings settings_with_constant_rate(int32_t bit_rate) {
+  EncoderSettings settings = settings_with_b_frames();
+  settings.bit_rate_mode = H264OUT_RATE_CBR;
+  settings.hrd_maintain = settings.hrd_preview = 1;
+  settings.bit_rate = settings.max_bit_rate = bit_rate;
+  settings.bit_rate_buffer_size = 200'000;
+  EXPECT_NE(h264OutVideoChkSettings(silent_host, &settings, H264OUT_CHECK_ADJUST, nullptr), H264OUT_ERROR);
+  return settings;
+}
+
 // A stream of our own, and the types of its pictures.
 struct Clip {
   explicit Clip(uint32_t scene, EncoderSettings settings = settings_with_b_frames(), int32_t frames = 10) {
@@ -123,13 +134,8 @@ void make_data_partition(Bytes& unit) {
 
 // The stream has filler and several slices. Only its end-of-sequence units may be left out.
 TEST(CodedStreams, PassThroughUnitByUnit) {
-  EncoderSettings settings = settings_with_b_frames();
-  settings.bit_rate_mode = H264OUT_RATE_CBR;
-  settings.hrd_maintain = settings.hrd_preview = 1;
-  settings.bit_rate = settings.max_bit_rate = 8'000'000;
-  settings.bit_rate_buffer_size = 200'000;
+  EncoderSettings settings = settings_with_constant_rate(8'000'000);
   settings.slice_arg = 2;
-  EXPECT_NE(h264OutVideoChkSettings(silent_host, &settings, H264OUT_CHECK_ADJUST, nullptr), H264OUT_ERROR);
   const Clip clip(1, settings);
   constexpr uint8_t kFiller[] = {0, 0, 1, 12, 0xFF};
   ASSERT_TRUE(contains_bytes(clip.bytes, kFiller));
@@ -286,6 +292,20 @@ TEST(CodedStreams, BeginWithTheSettingsInForce) {
   const Bytes slow = coded({kSlow, kSlow, kSlow});
   EXPECT_TRUE(coded({kFast, kSlow, kFast}) == slow);
   EXPECT_GT(coded({kSlow, kFast, kSlow}).size(), slow.size());
+}
+
+TEST(CodedStreams, FillTheBufferAtTheRateInForce) {
+  constexpr int32_t kSlow = 300'000, kFast = 1'000'000;
+  const Clip clip(1, settings_with_constant_rate(kFast));
+  const auto coded = [&](int32_t first_rate) {
+    const EncoderSettings slow = settings_with_constant_rate(kSlow);
+    Session session(settings_with_constant_rate(first_rate));
+    EXPECT_EQ(h264OutVideoUpdateSettings(session.encoder(), &slow), H264OUT_OK);
+    EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_RECODE));
+    EXPECT_TRUE(session.done());
+    return session.stream.bytes;
+  };
+  EXPECT_TRUE(coded(kFast) == coded(kSlow));
 }
 
 TEST(CodedStreams, GiveTheirUserDataToFrames) {
