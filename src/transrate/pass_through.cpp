@@ -74,6 +74,7 @@ const char* PassThrough::add(std::span<const uint8_t> unit) {
     case kNalSei:
       break;
     case kNalFiller:
+      if (dropping_) return nullptr;
       complete_ = run_.bytes_written() == 0;  // it fills up the picture before
       break;
     default:

@@ -47,15 +47,15 @@ const char* Recoder::take(std::span<const uint8_t> unit) {
 }
 
 const char* Recoder::finish() {
-  const char* const reason = reader_.slices() > 0 ? "the last macroblocks of a picture are missing" : nullptr;
-  reader_.drop_picture();
+  const bool incomplete = reader_.slices() > 0;
+  if (incomplete) reader_.drop_picture();
   headers_.forget();
   rate_.reset(rate_.frame_rate());
   numbers_.begin_run();
   input_bytes_ = 0;
   shown_ = {};
   ++epoch_;
-  return reason;
+  return incomplete ? "the last macroblocks of a picture are missing" : nullptr;
 }
 
 void Recoder::describe_picture() {

@@ -416,14 +416,17 @@ TEST(CodedStreams, FailWithAReasonAndGoOn) {
     EXPECT_EQ(session.picture_types().size(), 2 * kFrames - 1);
   }
 
-  // Later pictures need the parameter sets in front of a lost one.
+  // Later pictures need the parameter sets in front of a lost one, but not its filler.
   Session passing(quick_settings());
   Bytes headless = clip.bytes;
   headless[static_cast<size_t>(unit_begin(5, 0))] = 0x62;
+  constexpr uint8_t kFiller[] = {0, 0, 1, 12, 0xFF, 0x80};
+  headless.insert(headless.begin() + unit_begin(9, 1) - 3, std::begin(kFiller), std::end(kFiller));
   EXPECT_FALSE(passing.put(headless, H264OUT_STREAM_PASS));
   EXPECT_TRUE(passing.done());
   constexpr uint8_t kSps[] = {0, 0, 1, 0x67}, kPps[] = {0, 0, 1, 0x68};
   EXPECT_TRUE(contains_bytes(passing.stream.bytes, kSps) && contains_bytes(passing.stream.bytes, kPps));
+  EXPECT_FALSE(contains_bytes(passing.stream.bytes, kFiller));
 }
 
 // That a stream is cut shows when something else follows. This is taken all the same, and the next flush
@@ -571,6 +574,17 @@ TEST(CodedStreams, NeedEverySliceInItsPlace) {
                                std::span(pictures).subspan(i * SmallPicture::kSize, SmallPicture::kSize)))
             << i;
     }
+  }
+
+  // The first picture of any stream.
+  Bytes headless;
+  const auto idr_slice = std::ranges::find_if(units, [](const Bytes& unit) { return (unit[3] & 31) == 5; });
+  for (auto unit = units.begin(); unit != units.end(); ++unit)
+    if (unit != idr_slice) headless.insert(headless.end(), unit->begin(), unit->end());
+  Session session(quick_settings());
+  for (int stream = 0; stream < 2; ++stream) {
+    EXPECT_FALSE(session.put(headless, H264OUT_STREAM_RECODE));
+    EXPECT_TRUE(session.flush());
   }
 }
 
