@@ -53,8 +53,10 @@ void sum_up(const Options& options, const EncoderSettings& settings, const Progr
     remark =
         " (without --bitrate, the type aims at " + std::to_string((settings.bit_rate + 500) / 1000) + ")";
   const double bit_rate = progress.summarize(remark);
-  // A short video may well have another rate, since its first picture takes many bits.
-  if (aims_at_rate && progress.average_quant() > settings.max_quant - 2)
+  // A short video may well have another rate, since its first picture takes many bits. A rate is out of reach
+  // if the quantisers are coarse as well. Some pictures keep finer ones even then.
+  constexpr int32_t kNearCoarsest = 9;
+  if (aims_at_rate && progress.average_quant() > settings.max_quant - kNearCoarsest)
     warn_of_size(bit_rate, settings.bit_rate);
 }
 

@@ -137,8 +137,10 @@ y4m 1280x720 200:1 >file.y4m
 # The check of the settings prints an error for this value, but lets it pass.
 "$h264enc" "${raw[@]}" --set write_timestamps=3 five.yuv file.264 2>said
 for _ in {1..8}; do cat five.yuv; done >forty.yuv
-"$h264enc" "${raw[@]}" --bitrate 1k forty.yuv file.264 2>said
-grep -q warning said
+for missed in "--size 128x96 --bitrate 300k" "--size 64x48 --bitrate 1k"; do
+  "$h264enc" "${raw[@]}" $missed forty.yuv file.264 2>said
+  grep -q warning said
+done
 "$h264enc" --recode --bitrate 5M file.264 recoded.264 2>said
 grep -q filler said
 
