@@ -150,10 +150,10 @@ bool put_stream(const Options& options) {
     input_size += static_cast<int64_t>(size);
   }
   session.end_stream();
-  const bool whole = ends_well(
-      input.fault(), session.progress().has_frames(),
-      session.damage().empty() ? "the input has no pictures: it must be a raw H.264 stream, as in .264 files"
-                               : session.damage());
+  // A container may well look like a damaged stream.
+  std::string if_empty = "the input has no pictures to use: it must be a raw H.264 stream, as in .264 files";
+  if (!session.damage().empty()) if_empty += "; the first error was: " + session.damage();
+  const bool whole = ends_well(input.fault(), session.progress().has_frames(), if_empty);
   session.finish();
 
   if (pictures) pictures->keep();

@@ -57,6 +57,8 @@ void UserDataReader::read_piece() {
   if (size == 0) {
     ended_ = true;
     check(h264OutVideoFlush(encoder_.get(), 0));
+    if (damage_.empty()) damage_ = file_.fault();
+    if (!number_ && !file_.fault().empty()) throw Failure(file_.fault());
     if (!number_)
       throw Failure(file_.name() + " has no pictures: it must be a raw H.264 stream, as in .264 files");
     return;

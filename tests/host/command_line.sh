@@ -262,10 +262,15 @@ refuses /dev/null new.264
 grep -q empty said
 refuses "${raw[@]}" --user-data-from five.264.gz five.yuv new.264
 grep -q 'no pictures' said
+refuses "${raw[@]}" --user-data-from . five.yuv new.264
+grep -q 'cannot read' said
 refuses five.yuv new.264
 refuses --recode file.264 new.264
 refuses --recode --bitrate 1M --performance 3 file.264 new.264
 refuses --pass-through --bitrate 1M file.264 new.264
 refuses --recode --bitrate 1M five.yuv new.264
+printf '\0\0\1\x41container' >film.mp4
+refuses --recode --bitrate 1M film.mp4 new.264
+grep -q 'raw H.264 stream' said
 refuses --pass-through missing.264 new.264
 refuses "${raw[@]}" five.yuv /dev/full
