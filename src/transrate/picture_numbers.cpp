@@ -24,7 +24,8 @@ int32_t PictureNumbers::next(const Picture& picture) {
   coded_ += coded_ & 1;  // a field that has stayed alone counts as a frame
   // Order counts of most streams rise by 2 for each frame, those of others by 1. The latter are known by odd
   // counts.
-  if ((picture.order_count & 1) != 0) shift_ = 1;
+  if ((picture.order_count & 1) != 0 && std::exchange(shift_, 1) == 0)
+    taken_ = 0;  // positions had other steps
   constexpr int32_t kFarthest = 1 << 28;
   const int32_t order_count = std::clamp(picture.order_count, -kFarthest, kFarthest);
   if (picture.idr || !begun_) {
