@@ -1,14 +1,15 @@
 // A file or a pipe to read from.
 #pragma once
 
-#include <cstdio>
-#include <memory>
+#include <cstddef>
 #include <string>
 
 class InputFile {
  public:
   // "-" is standard input. Throws a Failure.
   explicit InputFile(const std::string& path);
+  ~InputFile();
+  InputFile(const InputFile&) = delete;
 
   // Returns how many bytes it has read: fewer than asked for only at the end. A signal ends every input
   // (signals.h).
@@ -17,14 +18,13 @@ class InputFile {
   std::string read_line();
 
   const std::string& name() const { return name_; }
-  bool has_ended() const { return std::feof(file_.get()) != 0 || !fault_.empty(); }
+  bool has_ended() const { return ended_; }
   // Returns why it can't be read any further. Empty at its proper end.
   const std::string& fault() const { return fault_; }
 
  private:
-  void check();
-
   std::string name_;
-  std::unique_ptr<std::FILE, int (*)(std::FILE*)> file_;
+  int file_;
+  bool ended_ = false;
   std::string fault_;
 };
