@@ -97,7 +97,8 @@ VideoFormat y4m_format(InputFile& file) {
   fields >> field;
   if (field != kY4mSignature)
     throw Failure(
-        "the input is no .y4m file; raw frames need --size, --fourcc and --rate, an H.264 stream --recode");
+        "the input is no .y4m file, which ffmpeg can make of other videos; raw frames need --size, --fourcc "
+        "and --rate, an H.264 stream --recode");
   while (fields >> field) {
     const std::string value = field.substr(1);
     if (field[0] == 'W') format.width = std::atoi(value.c_str());
