@@ -169,8 +169,8 @@ enum {
  *
  * A picture that is damaged, incomplete or of an unsupported kind is lost. The call that finds it fails, and
  * err_printf says why; but the rest of the piece is taken, and the host can go on with the next one. If a
- * stream ends within a picture, and a frame or a stream of another mode follows, these are taken, and the next
- * h264OutVideoFlush or h264OutVideoDone fails instead.
+ * stream ends within a picture, and a frame or a stream of another mode follows, these are taken, and the
+ * next h264OutVideoFlush or h264OutVideoDone fails instead.
  */
 enum {
   H264OUT_STREAM_PASS = 1, /* its NAL units go through as they are, without zero bytes between them */

@@ -16,7 +16,8 @@ TEST(ConfigModule, TurnsSettingsIntoAParameterSet) {
   settings.width = 0x0102;
   settings.height = 0x0304;
   settings.bit_rate = 0x0506;
-  EXPECT_EQ(module.param_set(settings, &memory), (std::pmr::vector<uint8_t>{2, 1, 0, 0, 4, 3, 0, 0, 6, 5, 0, 0}));
+  EXPECT_EQ(module.param_set(settings, &memory),
+            (std::pmr::vector<uint8_t>{2, 1, 0, 0, 4, 3, 0, 0, 6, 5, 0, 0}));
   module.unload();
   EXPECT_FALSE(module.loaded());
 }

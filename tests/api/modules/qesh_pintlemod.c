@@ -1,5 +1,5 @@
-// A configuration module as the library looks for it. Its parameter set is the size of the picture and the bit
-// rate.
+// A configuration module as the library looks for it. Its parameter set is the size of the picture and the
+// bit rate.
 #include <h264out/h264out.h>
 #include <string.h>
 
