@@ -8,8 +8,9 @@
  * Threads. One host thread at a time uses an encoder; different encoders know nothing of each other.
  * The encoder works on threads of its own: there it calls the functions of the host's ByteStream, the
  * `notify` of previews and the printers, while the host's thread may be in any of the functions here.
- * They run on the processors of the process's first thread and of the one that calls h264OutVideoInit
- * together: a host may pin either to a processor without confining the encoder.
+ * The encoder's threads run on the processors of the process's first thread and of the one that calls
+ * h264OutVideoInit together: a host may pin either to a processor without confining the encoder. A thread
+ * that has to wait in h264OutVideoPutFrame, h264OutVideoFlush or h264OutVideoDone may help to code meanwhile.
  *
  * Memory. The encoder uses the host's "malloc" and "free". What a host passes in stays the host's, and needs
  * to be valid only during the call unless the comment of its type or option says otherwise.

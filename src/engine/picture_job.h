@@ -26,7 +26,8 @@ struct EncPictureJob {
   EncPicture* picture = nullptr;
   std::shared_ptr<const SliceTools> tools;
 
-  bool goes_on = true;  // the analysis is followed by filtering and writing (see SliceCtx)
+  bool goes_on = true;       // filtering and writing follow the analysis row by row (see SliceCtx)
+  bool starts_over = false;  // the picture is analysed again, after later ones
 
   AlignedVector<MbInfo> mbs;
   AlignedVector<MbFilterInfo> filter_info;
@@ -44,8 +45,6 @@ struct EncPictureJob {
   int64_t raw_estimate = 0;  // of the slices, before the ratio
   PictureSizes sizes;
   double fetch_ms = 0;  // when the picture was taken
-  // The picture is analysed again after later ones were, since it or one before it didn't fit.
-  bool starts_over = false;
 
   // These are declared last, so that they are destroyed before anything that their tasks use.
   ForkJoin analysis, filter, entropy;

@@ -66,7 +66,7 @@ class IntraAnalysis final : public frame_analysis_i {
   std::pmr::memory_resource* const memory_;
   const LookaheadKernels<Pixel>& kernels_;
   const Weights weights_;
-  std::pmr::vector<uint16_t> costs_;
+  std::pmr::vector<uint16_t> costs_;  // of one frame: without references, none are compared side by side
 };
 
 template <class Pixel>

@@ -112,7 +112,8 @@ class src_queue_c {
   uint32_t next_tick_;
   int32_t full_range_, last_full_range_;  // of the next frame, and of the one before
 
-  // Only the look-ahead uses these. It is one task at a time; while there is none, the host's thread may.
+  // Only the look-ahead uses these. It is one task at a time; while there is none, the host's thread may. But
+  // MeasureLuma() is called at any time, for frames that have not arrived yet.
   Owned<frame_analysis_i> analysis_;
   SceneWindow window_;
   TypeDecision types_;

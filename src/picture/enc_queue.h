@@ -51,7 +51,10 @@ class CEncQueue {
 
   // Let a coded stream begin behind the pictures so far, and count its pictures, so that later frames go on
   // behind them. They may only be called when every picture has been delivered.
-  void BeginStream() { stream_begin_ = stream_end_ = time_, first_number_ = next_number_; }
+  void BeginStream() {
+    stream_begin_ = stream_end_ = time_;
+    first_number_ = next_number_;
+  }
   StreamTimes CountStreamPicture(const StreamPlace& place);
   // Returns for how many field periods the pictures since the last call are shown.
   uint32_t EndStream();
@@ -85,12 +88,12 @@ class CEncQueue {
   int32_t last_idr_pic_id_ = -1;  // of the last IDR picture, which may be that of a coded stream
   uint32_t time_ = 0;             // field ticks of all pictures so far
   uint32_t last_removal_ = 0;
-  uint32_t output_end_ =
-      0;                  // when the last picture in display order has been shown, on the decoding time line
-  int32_t last_bp_time_;  // start of the last buffering period
+  // When the last picture in display order has been shown, on the decoding time line.
+  uint32_t output_end_ = 0;
+  int32_t last_bp_time_;                        // start of the last buffering period
   uint32_t stream_begin_ = 0, stream_end_ = 0;  // of the last coded stream, on the display time line
-  bool behind_stream_ = false;
-  uint32_t stream_ticks_ = 0;  // by which coded streams have moved time_
+  bool behind_stream_ = false;                  // the last picture was one of a coded stream
+  uint32_t stream_ticks_ = 0;                   // by which coded streams have moved time_
 };
 
 }  // namespace h264out

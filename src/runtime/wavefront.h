@@ -67,10 +67,10 @@ class WavefrontRow {
 //     row.publish(column);
 //   }
 //
-// Rows start in order, on the calling thread and on workers of the pool, and each follows the row above at a
-// distance of two columns or more. So a row that waits can rely on the row above: it runs or is done. For the
-// same reason `code_row` must not wait for anything else that another row has to do. Returns when all rows
-// are done; throws the first exception that left a row, after every row has stopped.
+// Rows start in order, on the calling thread and on others that run tasks of the pool, and each follows the
+// row above at a distance of two columns or more. So a row that waits can rely on the row above: it runs or
+// is done. For the same reason `code_row` must not wait for anything else that another row has to do. Returns
+// when all rows are done; throws the first exception that left a row, after every row has stopped.
 void run_wavefront(SharedThreadPool& pool, const WavefrontArea& area,
                    const std::function<void(WavefrontRow&)>& code_row, std::pmr::memory_resource* memory);
 // The same on the calling thread alone.
