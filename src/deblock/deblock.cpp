@@ -1,6 +1,7 @@
 #include "deblock/deblock.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "deblock/edges.h"
 #include "deblock/encoder_records.h"
@@ -71,17 +72,15 @@ void PictureFilter<Pixel>::filter_rows(SharedThreadPool& pool, std::pmr::memory_
   // has several of them.
   constexpr int32_t kCellColumns = 8;
   const int32_t cell_size = kCellColumns * unit_, cells = (row_size_ + cell_size - 1) / cell_size;
-  run_wavefront(
-      pool, {cells, 0, rows_ * cells},
-      [&](WavefrontRow& row) {
-        const int32_t first = row.index() * row_size_;
-        for (int32_t cell = 0; cell < cells; ++cell) {
-          row.wait_for_above(cell);
-          edges_.filter(first + cell * cell_size, first + std::min((cell + 1) * cell_size, row_size_));
-          row.publish(cell);
-        }
-      },
-      memory);
+  const auto filter_row = [&](WavefrontRow& row) {
+    const int32_t first = row.index() * row_size_;
+    for (int32_t cell = 0; cell < cells; ++cell) {
+      row.wait_for_above(cell);
+      edges_.filter(first + cell * cell_size, first + std::min((cell + 1) * cell_size, row_size_));
+      row.publish(cell);
+    }
+  };
+  run_wavefront(pool, {cells, 0, rows_ * cells}, std::ref(filter_row), memory);
 }
 
 template <class Pixel>

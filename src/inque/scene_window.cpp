@@ -41,12 +41,12 @@ src_frame_c* SceneWindow::Advance(src_frame_c* next) {
 }
 
 void SceneWindow::CompareAhead(std::span<src_frame_c* const> frames, SharedThreadPool& pool) const {
-  const src_frame_c* current = newest_;
+  const auto compare_at = [&](size_t i) {
+    const src_frame_c* const current = i == 0 ? newest_ : frames[i - 1];
+    if (current && !current->is_given() && !frames[i]->is_given()) compare(*current, *frames[i], false);
+  };
   ForkJoin comparisons(pool);
-  for (src_frame_c* const next : frames) {
-    if (current && !next->is_given()) comparisons.fork([=, this] { compare(*current, *next, false); });
-    current = next->is_given() ? nullptr : next;
-  }
+  for (size_t i = 0; i < frames.size(); ++i) comparisons.fork([&compare_at, i] { compare_at(i); });
   comparisons.join();
 }
 
