@@ -49,6 +49,10 @@ struct MotionVector {
 constexpr int block_index(int x, int y) {
   return x + 4 * y;
 }
+// The 4x4 blocks of a macroblock, and those of a quadrant, in decoding order (6.4.3).
+constexpr int decoded_block(int i) {
+  return block_index((i & 1) + (i >> 2 & 1) * 2, (i >> 1 & 1) + (i >> 3) * 2);
+}
 
 struct MbInfo {
   uint32_t flags;   // MbFlag and slice index

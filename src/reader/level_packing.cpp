@@ -11,11 +11,6 @@
 namespace h264out {
 namespace {
 
-// The 4x4 blocks of a macroblock, and those of a quadrant, in decoding order (6.4.3).
-constexpr int decoded_block(int i) {
-  return block_index((i & 1) + (i >> 2 & 1) * 2, (i >> 1 & 1) + (i >> 3) * 2);
-}
-
 // Returns a mask of sixteen levels: bit i is set if level i is not 0.
 uint32_t nonzero_levels(const int16_t* levels) {
   const auto* const halves = reinterpret_cast<const __m128i*>(levels);

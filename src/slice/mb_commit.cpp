@@ -1,7 +1,5 @@
 #include "slice/mb_commit.h"
 
-#include <emmintrin.h>
-
 #include <bit>
 #include <cstring>
 
@@ -12,11 +10,6 @@ namespace {
 
 constexpr uint32_t nz_bit(int block) {
   return 1u << (15 - block);
-}
-
-// Decoding order of the 4x4 blocks (6.4.3).
-constexpr int decoded_block(int i) {
-  return block_index((i & 1) + (i >> 2 & 1) * 2, (i >> 1 & 1) + (i >> 3) * 2);
 }
 
 template <class Pixel>

@@ -6,7 +6,6 @@
 #include "slice/intra_candidates.h"
 #include "slice/intra_edges.h"
 #include "slice/mb_setup.h"
-#include "slice/motion_candidates.h"
 #include "slice/motion_search.h"
 #include "slice/mv_prediction.h"
 #include "slice/rd_cost.h"
