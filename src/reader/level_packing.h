@@ -11,7 +11,7 @@ namespace h264out {
 
 // Appends the levels of a macroblock to the coefficient stream (see mb_info.h) in the form of the output's
 // entropy coder, and counts them in coded_bits, total_coeff and total_coeff_dc. Blocks that `mb.cbp` leaves
-// out count as empty. Takes up to kMbCoeffs levels and 64 more as scratch. Returns the end of the stream.
+// out count as empty. Writes up to kMbCoeffs entries. Returns the end of the stream.
 int16_t* pack_levels(MbInfo& mb, const MbLevels& levels, int chroma_format_idc, bool cabac, int16_t* out);
 
 // The coded block pattern that the levels ask for, after pack_levels(). Where none are left, the macroblock

@@ -106,7 +106,7 @@ class PictureRecoder::CoderOf final : public Coder {
   int16_t max_level_ = kMaxLevel;  // that the slice can code
   int64_t slice_bits_ = 0;         // of the picture so far
   uint64_t cabac_bins_ = 0;
-  alignas(64) int16_t stream_[kMbCoeffs + 64];  // levels of the macroblock at hand
+  alignas(64) int16_t stream_[kMbCoeffs];  // levels of the macroblock at hand
 };
 
 template <class Pixel>

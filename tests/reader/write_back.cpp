@@ -59,7 +59,7 @@ void PictureWriter::write_slice(const StreamPicture& picture, const StreamSlice&
   bits_reset(scratch_);
   nal_write_slice_header(scratch_, slice.header, *slice.seq, pic, slice.nal);
   SliceDataWriter data(syntax, scratch_);
-  int16_t levels[kMbCoeffs + 64];
+  int16_t levels[kMbCoeffs];
   for (int32_t address = slice.first_mb; address < slice.end_mb; ++address) {
     MbInfo& mb = mbs_[address];
     if (motion_ == Motion::in_small_parts && (mb.flags & kMbIntra) == 0) split_motion(syntax, address);
