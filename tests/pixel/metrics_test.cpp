@@ -64,6 +64,12 @@ void check_metrics(const PixelKernels<Pixel>& kernels, int max) {
           EXPECT_EQ(reference(mean), metric.averaged[w](a.origin(), b.origin(), c.origin(), 16, 16, height));
           EXPECT_EQ(reference(b) + metric.strided[w](c.origin(), mean.origin(), 16, 16, height),
                     metric.cb_and_cr[w](source.data(), prediction.data(), 16, height));
+          // Chroma candidates have no gaps between their rows.
+          const auto packed = [&](size_t at) {
+            return metric.strided[w](&source[at], &prediction[at], width, width, height);
+          };
+          EXPECT_EQ(packed(0) + packed(kCbToCr),
+                    metric.cb_and_cr[w](source.data(), prediction.data(), width, height));
         };
         const auto sum_of = [&](auto f) {
           return [&, f](Window<Pixel>& other) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pixel/kernels.h"
+#include "residual/intra_edge.h"
 #include "residual_test.h"
 
 namespace h264out::residual_test {
@@ -226,6 +227,42 @@ void check(int depth) {
       if (testing::Test::HasFatalFailure()) return;
     }
   }
+}
+
+// With more than 8 bits a sample, edges are loaded as vectors. They hold the same samples.
+TEST(IntraEdges, AreTheSameAtEveryDepth) {
+  constexpr int kStep = 40;
+  std::mt19937 random(1);
+  uint8_t plane8[17 * kStep], recon8[256];
+  uint16_t plane16[17 * kStep], recon16[256];
+  for (int i = 0; i < 17 * kStep; ++i) plane16[i] = plane8[i] = static_cast<uint8_t>(random());
+  for (int i = 0; i < 256; ++i) recon16[i] = recon8[i] = static_cast<uint8_t>(random());
+  const int first = kStep + 8;
+  for (const bool above_right : {false, true})
+    for (uint32_t parts = 0; parts <= kAll; ++parts) {
+      const IntraAvailability around = {static_cast<uint8_t>(parts), above_right};
+      const auto expect_equal = [&](int size, auto load) {
+        IntraEdge<uint8_t> narrow = {};
+        IntraEdge<uint16_t> wide = {};
+        const uint32_t available = load(plane8 + first, recon8, narrow);
+        ASSERT_EQ(available, load(plane16 + first, recon16, wide));
+        for (int i = 0; i < size && (available & kEdgeLeft) != 0; ++i)
+          ASSERT_EQ(narrow.left(i), wide.left(i)) << "parts " << parts << ", row " << i;
+        for (int i = 0; i < 16 && (available & kEdgeTop) != 0; ++i)
+          ASSERT_EQ(narrow.top(i), wide.top(i)) << "parts " << parts << ", column " << i;
+        if ((available & kEdgeCorner) != 0) {
+          ASSERT_EQ(narrow.corner(), wide.corner()) << "parts " << parts;
+        }
+      };
+      expect_equal(16, [&](const auto* plane, const auto*, auto& edge) {
+        load_edge(plane, kStep, 16, 16, parts, edge);
+        return parts;
+      });
+      for (int block = 0; block < 4; ++block)
+        expect_equal(8, [&](const auto* plane, const auto* recon, auto& edge) {
+          return load_block_edge<8>(plane, kStep, around, recon, block % 2, block / 2, edge);
+        });
+    }
 }
 
 // What the kernel measures without these predictions is what they cost.
