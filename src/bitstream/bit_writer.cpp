@@ -12,7 +12,6 @@ void BitWriter::reserve(size_t bytes) {
 
 uint8_t* BitWriter::append(size_t bytes) {
   assert(used_ == 0);
-  bits_flush(*this);
   if (size_ + bytes > buffer_.size()) reserve(bytes);
   size_ += bytes;
   return buffer_.data() + size_ - bytes;

@@ -56,6 +56,7 @@ struct SmallLevelCode {
   uint8_t length;
   LevelState next;
 };
+// A place more than there are levels makes the length of a row a power of two.
 inline constexpr auto kSmallLevelCodes = [] {
   std::array<std::array<SmallLevelCode, 2 * kMaxSmallLevel + 2>, kLevelStates> codes = {};
   for (int state = 0; state < kLevelStates; ++state)

@@ -106,7 +106,7 @@ template <int kPeriod, int kRows, typename Lane>
 [[gnu::always_inline]] inline bool leaves_nothing(const Lane (&c)[kRows], const QuantRows& rows,
                                                   int fraction_bits) {
   // The upper halves of the products are compared with the lowest one that makes a level. The first offset is
-  // the largest. Products of more than 8 bits can fill all 16 bits, so they lose one.
+  // the largest. With more than 8 bits a sample, the upper halves can fill all 16 bits, so they lose one.
   constexpr int kSpare = std::is_same_v<Lane, I16> ? 0 : 1;
   const int least = ((1 << kOffsetBits) - rows.round_off[0]) << fraction_bits >> (16 + kSpare);
   I16 largest = {};

@@ -136,8 +136,8 @@ struct SliceMbContext {
 
   // --- motion search ---
   MotionWindow window;                   // whole-sample vectors that may be searched
-  MotionWindow other_parity_window;      // the same, for references of the other parity
   MotionWindow reach;                    // the same without the limit of the search range
+  MotionWindow other_parity_window;      // in place of `window`, for references of the other parity
   NeighbourMotion beside[2][7];          // by list; see mv_prediction.cpp
   Motion derived;                        // of a skipped or direct macroblock
   MotionVector predictor[2][kMaxRefs];   // of the partition at hand, by list and reference

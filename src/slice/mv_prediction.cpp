@@ -28,8 +28,7 @@ int16_t median(int16_t a, int16_t b, int16_t c) {
 struct PartNeighbours {
   NeighbourMotion a, b, c;
   NeighbourMotion first_choice;  // for 16x8 and 8x16 partitions, the neighbour that counts alone if it fits
-
-  MotionVector middle;  // the median
+  MotionVector middle;           // the median of their vectors
 
   MotionVector predict(int ref) const {
     if (first_choice.available && first_choice.ref == ref) return first_choice.mv;

@@ -184,8 +184,7 @@ class Refinement {
                               : mb_.metric->averaged[width_](source_, area_ + blocks.first,
                                                              area_ + blocks.second, 16, kAreaPitch, height_);
       }
-      // Quarter samples are averages, which lose film grain.
-      if (step == 1) distortion += distortion * grain_ / 64;
+      if (step == 1) distortion = with_lost_grain(distortion);
       distortion += chroma_cost(quarter(dx, dy), distortion, limit);
       if (distortion >= limit) continue;
       best_.vector = quarter(dx, dy);
@@ -196,11 +195,14 @@ class Refinement {
     }
   }
 
+  // Quarter samples are averages, which lose film grain.
+  uint32_t with_lost_grain(uint32_t distortion) const { return distortion + distortion * grain_ / 64; }
+
   // Takes the cheapest of these positions if only SADs count. It is found without a branch, as
   // VectorSearch does.
   void take_cheapest(int x, int y, int step, uint32_t (&sads)[8], const uint32_t (&vector_costs)[8]) {
     if (step == 1 && grain_ != 0)
-      for (uint32_t& sad : sads) sad += sad * grain_ / 64;
+      for (uint32_t& sad : sads) sad = with_lost_grain(sad);
     uint32_t lowest = 8 * best_.cost();
 #pragma GCC unroll 8
     for (uint32_t i = 0; i < 8; ++i) lowest = std::min(lowest, 8 * (sads[i] + vector_costs[i]) + i);
