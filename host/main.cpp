@@ -151,8 +151,8 @@ bool put_stream(const Options& options) {
   }
   session.end_stream();
   // A container may well look like a damaged stream.
-  std::string if_empty = "the input has no pictures to use: it must be a raw H.264 stream, as in .264 files";
-  if (!session.damage().empty()) if_empty += "; the first error was: " + session.damage();
+  const std::string reason = session.damage().empty() ? "the input has no pictures" : session.damage();
+  const std::string if_empty = reason + " (the input must be a raw H.264 stream, as in .264 files)";
   const bool whole = ends_well(input.fault(), session.progress().has_frames(), if_empty);
   session.finish();
 
