@@ -410,11 +410,11 @@ void ABR_RC::UpdateModel(const EncPicture& picture, double bits, int32_t qp) {
 // count less than they take. So with a variable rate, the correction rises as long as pictures take more than
 // their budget, and falls when they take less. It doesn't rise while bits of earlier pictures are left over.
 // Bits over the budget so far are paid back out of the budgets to come, within about as much time as has
-// passed, and 20 seconds. A second at twice the rate raises the scales by two thirds at the start of a
-// stream, and ever less later on.
+// passed, and 5 seconds. A second at twice the rate raises the scales three times at the start of a stream,
+// so that short videos keep their rate, too, and ever less later on.
 double ABR_RC::NextCorrection(const EncPicture& picture, double bits) const {
-  constexpr double kGain = 10, kHighest = 5;
-  const double window = total_target_bits_ + 20.0 * settings().AvgBitrate;
+  constexpr double kGain = 6, kHighest = 5;
+  const double window = total_target_bits_ + 5.0 * settings().AvgBitrate;
   const double wanted = picture.duration_ticks * bits_per_tick() * (1 - overspent() / window);
   const double next = correction_ * (1 + kGain * (bits - wanted) / window);
   return std::clamp(overspent() < 0 ? std::min(next, correction_) : next, 1.0, kHighest);
