@@ -112,6 +112,12 @@ TEST(RateControl, RecoversFromNoise) {
   }
 }
 
+// The first I picture takes many bits, which two seconds can hardly make good.
+TEST(RateControl, KeepsShortVideosNearTheirRate) {
+  const auto pictures = SimulatedEncoder(cif(rate_settings(kVariableRate))).code(costs({{50, 200'000}}));
+  EXPECT_LT(rate_of(pictures), 1.2 * kRate);
+}
+
 TEST(RateControl, SeesHardScenesComing) {
   InternalSettings settings = rate_settings(kVariableRate);
   settings.HssRate = kRate * 5 / 4;
