@@ -258,7 +258,7 @@ TEST(RunTimeChanges, AreDescribedByTheConfigurationModule) {
     SmallPicture(0, 0).put(encoder.get());
     ASSERT_EQ(h264OutVideoDone(encoder.get(), 0), H264OUT_OK);
     const uint8_t bit_rate[] = {0x40, 0x45, 0x23, 0x01};
-    EXPECT_EQ(std::ranges::search(stream.bytes, bit_rate).empty(), !changes);
+    EXPECT_EQ(contains_bytes(stream.bytes, bit_rate), changes);
   }
 }
 
