@@ -4,9 +4,10 @@
 namespace h264out::H264OUT_LEVEL {
 namespace {
 
-template <typename Lane>
+// Does the steps that join numbers less than `end` apart. All of them make the whole transform.
+template <int end = 8, typename Lane>
 [[gnu::always_inline]] inline void hadamard_1d(Lane (&x)[8]) {
-  for (int distance = 1; distance < 8; distance *= 2) {
+  for (int distance = 1; distance < end; distance *= 2) {
     for (int i = 0; i < 8; ++i) {
       if ((i & distance) != 0) continue;
       const Lane a = x[i], b = x[i + distance];
@@ -26,14 +27,7 @@ H264OUT_INLINE void transform_columns(I16 (&x)[8]) {
     for (I16& column : x) column = abs(column);
     return;
   }
-  for (int distance = 1; distance < 4; distance *= 2) {
-    for (int i = 0; i < 8; ++i) {
-      if ((i & distance) != 0) continue;
-      const I16 a = x[i], b = x[i + distance];
-      x[i] = a + b;
-      x[i + distance] = a - b;
-    }
-  }
+  hadamard_1d<4>(x);
   for (int i = 0; i < 4; ++i) {
     const I16 a = x[i], b = x[i + 4], c = I16{} - b;
     x[i] = max(a, c) - min(a, c);

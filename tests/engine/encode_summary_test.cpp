@@ -92,6 +92,18 @@ class Figures final : public IVideoCallback {
   int pictures = 0;
 };
 
+// Codes `frames` frames of 64x64 in one run.
+void code_frames(CVideoEncoderAVC& engine, Figures& figures, const InternalSettings& settings,
+                 uint32_t frames) {
+  figures.engine = &engine;
+  ASSERT_TRUE(engine.SetSettings(settings, {64, 64}));
+  ASSERT_TRUE(engine.Start(figures, nullptr));
+  for (uint32_t i = 0; i < frames; ++i)
+    EXPECT_EQ(engine.PutFrame(TestPicture(64, 64, i).request), CVideoEncoderAVC::kAccepted);
+  EXPECT_TRUE(engine.Flush());
+  engine.Stop();
+}
+
 std::string warnings;
 void keep_warning(const char* format, ...) {
   warnings += format;
@@ -105,14 +117,9 @@ TEST(EncodeSummary, CountsBrokenLimitsAtTheEnd) {
   HostMemory memory;
   Figures figures;
   CVideoEncoderAVC engine(host, &memory);
-  figures.engine = &engine;
   InternalSettings settings = quick_settings();
   settings.MaxFrameSize.fill(100);
-  ASSERT_TRUE(engine.SetSettings(settings, {64, 64}));
-  ASSERT_TRUE(engine.Start(figures, nullptr));
-  EXPECT_EQ(engine.PutFrame(TestPicture(64, 64, 1).request), CVideoEncoderAVC::kAccepted);
-  EXPECT_TRUE(engine.Flush());
-  engine.Stop();
+  code_frames(engine, figures, settings, 2);
   EXPECT_NE(warnings.find("coded pictures that break a limit"), std::string::npos) << warnings;
 }
 
@@ -121,17 +128,11 @@ TEST(EncodeSummary, AveragesPicturesOfARun) {
   HostMemory memory;
   Figures figures;
   CVideoEncoderAVC engine(host, &memory);
-  figures.engine = &engine;
   InternalSettings settings = quick_settings();
   settings.CalcQuality = kMeasurePsnr;
   settings.InterlaceMode = kFieldCoding;  // two pictures for a frame
   settings.MaskingStrength = {0, 50, 0};  // several QPs in a picture
-  ASSERT_TRUE(engine.SetSettings(settings, {64, 64}));
-  ASSERT_TRUE(engine.Start(figures, nullptr));
-  for (uint32_t i = 0; i < 4; ++i)
-    EXPECT_EQ(engine.PutFrame(TestPicture(64, 64, i).request), CVideoEncoderAVC::kAccepted);
-  EXPECT_TRUE(engine.Flush());
-  engine.Stop();
+  code_frames(engine, figures, settings, 4);
 
   const EncoderStatistics whole = engine.GetStatistics();
   ASSERT_EQ(figures.pictures, 8);
