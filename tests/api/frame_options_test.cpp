@@ -88,6 +88,7 @@ TEST(Chapters, AnnounceTheNextOne) {
   EXPECT_TRUE(find_chapter(chapters, 10, 3).near);
   EXPECT_EQ(find_chapter(chapters, 12, 1).distance, 0);
   EXPECT_EQ(find_chapter(chapters, 41, 1).distance, -1);
+  EXPECT_FALSE(find_chapter(chapters, 50, 10).near);
   EXPECT_EQ(find_chapter(nullptr, 0, 1).distance, -1);
 }
 

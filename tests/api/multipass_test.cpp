@@ -78,8 +78,10 @@ TEST_F(MultipassTest, SecondPassReadsWhatTheFirstHasStored) {
             (std::vector<uint32_t>{0x100007, 0x100001, 0x100004, 0x100004, 0x100004, 0x100003}));
 
   stream_.commands.clear();
+  settings_.StatPass2Values = {1, 1};  // of a session before
   begin(H264OUT_INIT_SECOND_PASS | H264OUT_INIT_CHAPTERS);
   EXPECT_EQ(settings_.Pass, 2);
+  EXPECT_EQ(settings_.StatPass2Values, Ints<2>());
   ASSERT_EQ(multipass_.statistics()->records().size(), 3u);
   EXPECT_EQ(multipass_.statistics()->records()[2].number, 2);
   EXPECT_EQ(next_record_, &chapters_);

@@ -54,6 +54,20 @@ TEST(RunTimeChanges, BitRateHoldsFromTheNextIdrPictureOn) {
   }
 }
 
+TEST(RunTimeChanges, QuantiserLimitsHoldFromTheNextIdrPictureOn) {
+  EncoderSettings settings = variable_rate();
+  WatchedSession session(settings);
+  settings.max_quant = 20;
+  for (int i = 0; i < 30; ++i) {
+    if (i == 10) session.update(settings);
+    session.put(SmallPicture(0, 5 * i));
+  }
+  session.done();
+  const auto pictures = session.stream.all<EncoderStatisticsMessage>(H264OUT_MESSAGE_ENCODER_STATISTICS);
+  EXPECT_GT(pictures.at(9).max_quant, 20);
+  EXPECT_LE(pictures.back().max_quant, 20);
+}
+
 // The encoder is always many frames behind this host, which never stops changing something.
 TEST(RunTimeChanges, HoldAlthoughNewerOnesFollow) {
   EncoderSettings settings = variable_rate();

@@ -148,6 +148,7 @@ TEST(CodedStreams, PassThroughUnitByUnit) {
     const auto statistics = session.stream.last<EncoderStatisticsMessage>(H264OUT_MESSAGE_ENCODER_STATISTICS);
     EXPECT_EQ(statistics.frames_coded, kFrames);
     EXPECT_EQ(statistics.kilobits, 8 * static_cast<double>(clip.bytes.size()) / 1000);
+    EXPECT_DOUBLE_EQ(statistics.kilobits_per_second, statistics.kilobits * 25 / kFrames);
   }
 }
 
@@ -267,6 +268,32 @@ TEST(CodedStreams, TakeTheirPlaceInTimeFromAnyPicture) {
   }
 }
 
+// Frames are put into a stream that has sent its parameter sets only once. Those of the frames are others.
+TEST(CodedStreams, GetTheirParameterSetsBackBehindFrames) {
+  constexpr size_t kIdr = 5;
+  EncoderSettings settings = quick_settings();
+  settings.idr_interval = settings.min_idr_interval = kIdr;
+  Session source(settings);
+  source.put_frames(1, kFrames);
+  EXPECT_TRUE(source.done());
+  std::vector<Bytes> units = source.stream.access_units();
+  constexpr uint8_t kIdrSlice[] = {0, 0, 1, 0x65};
+  units[kIdr].erase(units[kIdr].begin(), find_bytes(units[kIdr], kIdrSlice));
+
+  settings.bit_rate = settings.max_bit_rate = 100'000'000;  // enough to keep every level
+  settings.pic_init_qp = 40;
+  Session session(settings);
+  for (size_t i = 0; i < kFrames; ++i) {
+    if (i == kIdr) session.put_frames(2, 1);
+    EXPECT_TRUE(session.put(units[i], H264OUT_STREAM_RECODE));
+  }
+  EXPECT_TRUE(session.done());
+  const Bytes pictures = decoded_pictures(source.stream.bytes),
+              shown = decoded_pictures(session.stream.bytes);
+  EXPECT_TRUE(std::ranges::equal(std::span(pictures).last(kIdr * SmallPicture::kSize),
+                                 std::span(shown).last(kIdr * SmallPicture::kSize)));
+}
+
 // An update in the middle of a stream is for the next one.
 TEST(CodedStreams, BeginWithTheSettingsInForce) {
   const Clip clip(1);
@@ -292,6 +319,24 @@ TEST(CodedStreams, BeginWithTheSettingsInForce) {
   const Bytes slow = coded({kSlow, kSlow, kSlow});
   EXPECT_TRUE(coded({kFast, kSlow, kFast}) == slow);
   EXPECT_GT(coded({kSlow, kFast, kSlow}).size(), slow.size());
+}
+
+TEST(CodedStreams, MayEachGetAnotherEntropyCoder) {
+  const Clip clip(1);
+  const Bytes pictures = decoded_pictures(clip.bytes);
+  EncoderSettings settings = quick_settings();
+  settings.bit_rate = settings.max_bit_rate = 100'000'000;  // enough to keep every level
+  Session session(settings);
+  Bytes expected;
+  for (const int32_t cabac : {0, 1, 0}) {
+    settings.entropy_coding_mode = cabac;
+    EXPECT_EQ(h264OutVideoUpdateSettings(session.encoder(), &settings), H264OUT_OK);
+    EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_RECODE));
+    EXPECT_TRUE(session.flush());
+    expected.insert(expected.end(), pictures.begin(), pictures.end());
+  }
+  EXPECT_TRUE(session.done());
+  EXPECT_TRUE(decoded_pictures(session.stream.bytes) == expected);
 }
 
 TEST(CodedStreams, FillTheBufferAtTheRateInForce) {

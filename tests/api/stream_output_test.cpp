@@ -6,6 +6,7 @@
 #include "recording_stream.h"
 #include "records/source_frame.h"
 #include "runtime/memory.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {
@@ -71,6 +72,22 @@ TEST_F(StreamOutputTest, TellsTheDisplayedRate) {
     settings_.PulldownMode = pulldown;
     ASSERT_TRUE(deliver(10, true));
     EXPECT_EQ(stream_.last<StreamInfoMessage>(H264OUT_MESSAGE_STREAM_INFO).frame_rate_code, code) << pulldown;
+  }
+}
+
+TEST_F(StreamOutputTest, TellsWhichFramesRepeatAField) {
+  const uint8_t byte = 0;
+  OutputRecord picture;
+  picture.data = &byte;
+  picture.size = 1;
+  picture.settings = &settings_;
+  picture.picture_type = kPictureP;
+  for (const auto& [pic_struct, repeats] :
+       {std::pair{kShowBottomTop, 0u}, {kShowTopBottomTop, 1u}, {kShowBottomTopBottom, 1u}}) {
+    picture.pic_struct = pic_struct;
+    ASSERT_TRUE(output_.OnCodedPicture(picture));
+    EXPECT_EQ(stream_.last<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO).repeats_field, repeats)
+        << pic_struct;
   }
 }
 

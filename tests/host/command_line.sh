@@ -191,6 +191,18 @@ wait $! || status=$?
 exec 4>&-
 [ "$status" = $((128 + 15)) ]
 
+# The first signal loses nothing of a picture that waits for a full pipe.
+"$h264enc" --size 704x288 --fourcc I420 --rate 25 --qp 0 noise.yuv noise.264 2>said
+"$h264enc" --pass-through noise.264 - >blocked 2>said &
+exec 4<blocked
+head -c 1 <&4 >passed.264
+sleep 1
+kill $!
+cat <&4 >>passed.264
+wait $! || true
+exec 4<&-
+cmp noise.264 passed.264
+
 # What can be used of an input that is cut or damaged is coded and kept, too.
 "$h264enc" "${raw[@]}" --qp 20 five.yuv file.264 2>said
 head -c $((2 * frame + 100)) five.yuv >cut.yuv
@@ -274,3 +286,4 @@ refuses --recode --bitrate 1M film.mp4 new.264
 grep -q 'raw H.264 stream' said
 refuses --pass-through missing.264 new.264
 refuses "${raw[@]}" five.yuv /dev/full
+refuses "${raw[@]}" --qp 51 --frames 1 five.yuv /dev/full  # so little is only written when the file is closed

@@ -65,6 +65,27 @@ TEST(SourceQueue, BringsGroupsIntoCodingOrder) {
   }
 }
 
+// Streaming segments begin at multiples of the period, whatever else begins with an intra frame.
+TEST(SourceQueue, KeepsTheGridOfIntraFrames) {
+  InternalSettings settings = quick_settings();
+  settings.BFramesCount = 0;
+  settings.MaxIntraPeriod = 4;
+  settings.FixedIntraGrid = 1;
+  QueueUnderTest test(coding_params(settings));
+  TestPicture picture;
+  std::string order;
+  for (int i = 0; i < 9; ++i) {
+    picture.request.type_request = i == 2 ? kRequestIntra : kRequestNone;
+    EXPECT_EQ(test.queue->PutFrame(picture.request), src_queue_c::kOk);
+    if (i == 8) test.queue->Flush();
+    while (SourceFrame* frame = test.queue->GetFrame()) {
+      order += describe(*frame);
+      test.queue->ReleaseFrame(frame);
+    }
+  }
+  EXPECT_EQ(order, "0D 1P 2D 3P 4D 5P 6P 7P 8D ");
+}
+
 // Whatever the settings, every frame comes out once, with a place in time that a decoder can keep, and the
 // producer never waits for ever.
 TEST(SourceQueue, NeitherLosesFramesNorHangs) {
@@ -119,6 +140,7 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
     // when the input has ended.
     std::vector<SourceFrame*> taken;
     int out = 0;
+    int32_t idr = 0;
     uint32_t coded_tick = 0;
     std::optional<int32_t> delay;
     while (out < groups * frames) {
@@ -127,6 +149,8 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
       if (taken.size() < static_cast<size_t>(in_flight)) frame = queue.GetFrame();
       if (frame) {
         EXPECT_EQ(frame->idr, frame->display_index == 0);
+        if (frame->idr) idr = frame->input_number;
+        EXPECT_EQ(frame->display_index, frame->input_number - idr);
         const auto shown = static_cast<int32_t>(
             coded_tick + static_cast<uint32_t>(frame->timing.output_delay) - frame->timing.tick);
         EXPECT_EQ(shown, delay.value_or(shown)) << "frame " << frame->input_number << " is shown late";

@@ -112,6 +112,16 @@ TEST(RateControl, RecoversFromNoise) {
   }
 }
 
+// What noise has needed doesn't count at a constant rate.
+TEST(RateControl, RecoversFromNoiseAtANewRate) {
+  const auto usual = SimulatedEncoder(cif(rate_settings(kConstantRate))).code(costs({{400, 60'000}}));
+  SimulatedEncoder encoder(cif(rate_settings(kVariableRate)));
+  encoder.code(costs({{50, 3'200'000}}));
+  encoder.change(cif(rate_settings(kConstantRate)));
+  const auto pictures = encoder.code(costs({{400, 60'000}}));
+  EXPECT_LT(average_qp(pictures, 200, 400), average_qp(usual, 200, 400) + 6);
+}
+
 // The first I picture takes many bits, which two seconds can hardly make good.
 TEST(RateControl, KeepsShortVideosNearTheirRate) {
   const auto pictures = SimulatedEncoder(cif(rate_settings(kVariableRate))).code(costs({{50, 200'000}}));

@@ -159,6 +159,11 @@ const Case kKinds[] = {
      "still 352x288 4",
      "--qp 30 --performance 0" + kTwoB,
      {{"P skip", kSliceP, is_skipped, 0.5}, {"B skip", kSliceB, is_skipped, 0.5}}},
+    // The loop filter needs the QP that whole rows without levels take over from the row above.
+    {"RowsWithoutLevelsUnderMasking",
+     "still 352x288 6",
+     "--qp 46 --set adaptive_quant_strength=100,100,100" + kNoB,
+     {{"P skip", kSliceP, is_skipped, 0.5}}},
     {"OnlyIntra16x16",
      "motion 96x96 1",
      "--qp 24 --set enable_intra_8x8=0 --set enable_intra_4x4=0",

@@ -235,6 +235,7 @@ TEST(Quantisers, RiseUntilPicturesFit) {
   };
   ASSERT_GT(largest(code({"cuts 20"}, "--bitrate 500k")), 30'000u);
   EXPECT_LE(largest(code({"cuts 20"}, "--bitrate 500k --set max_frame_size=15k,15k,15k,15k")), 15'000u);
+  EXPECT_LE(largest(code({"cuts 20"}, "--bitrate 500k --set max_slice_size=25k")), 25'000u + 1000);
 }
 
 // Level 3.1 allows 3600 macroblocks, compressed to at most a quarter of their samples (MinCR, A.3.3).
