@@ -99,16 +99,9 @@ void PictureCoder::change_settings() {
 // reference frames move it on: if each field did, an even number of steps would leave half of the lines out
 // for ever.
 int32_t PictureCoder::next_refresh_row(const EncPicture& picture) {
-  const InternalSettings& settings = params_->settings;
-  if (settings.AIRMode == kNoIntraRefresh) return -1;
+  if (params_->settings.AIRMode == kNoIntraRefresh) return -1;
   if (!picture.is(kPicReference) || !picture.is_first()) return refresh_row_;
-  const int32_t rows = params_->mb_map.aligned_height >> params_->seq.field_pic_coding;
-  const bool tall = rows >= 45;
-  const bool split = settings.AIRMode == kIntraRefreshSingleRows;
-  refresh_row_ += split ? 1 : settings.AIRMode * (tall ? 2 : 1);
-  const int32_t cycle = settings.AIRSplitFrequency != 0 ? settings.AIRSplitFrequency : tall ? 6 : 4;
-  if (picture.type == kPictureI || refresh_row_ >= rows || (split && refresh_row_ % cycle == 0))
-    refresh_row_ = 0;
+  refresh_row_ = picture.type == kPictureI ? 0 : refresh_band(*params_).first_of_next(refresh_row_);
   return refresh_row_;
 }
 

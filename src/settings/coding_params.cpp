@@ -108,4 +108,13 @@ std::shared_ptr<const CodingParams> with_tools(const CodingParams& params, const
   return changed;
 }
 
+RefreshBand refresh_band(const CodingParams& params) {
+  const InternalSettings& settings = params.settings;
+  const int32_t rows = params.mb_map.aligned_height >> params.seq.field_pic_coding;
+  const bool tall = rows >= 45;
+  if (settings.AIRMode != kIntraRefreshSingleRows) return {settings.AIRMode * (tall ? 2 : 1), rows};
+  const int32_t period = settings.AIRSplitFrequency != 0 ? settings.AIRSplitFrequency : tall ? 6 : 4;
+  return {1, std::min(period, rows)};
+}
+
 }  // namespace h264out

@@ -211,4 +211,15 @@ std::shared_ptr<const CodingParams> derive_coding_params(const InternalSettings&
 std::shared_ptr<const CodingParams> with_tools(const CodingParams& params, const InternalSettings& update,
                                                std::pmr::memory_resource* memory);
 
+// The band of macroblock rows that intra refresh codes as intra macroblocks. It travels over the pictures.
+struct RefreshBand {
+  int32_t height;  // rows
+  int32_t period;  // how many rows further it comes again in the same picture
+
+  // For a band that begins in row `first`: whether a row belongs to it, and where the next one begins.
+  bool contains(int32_t first, int32_t row) const { return row >= first && (row - first) % period < height; }
+  int32_t first_of_next(int32_t first) const { return first + height < period ? first + height : 0; }
+};
+RefreshBand refresh_band(const CodingParams& params);  // for AIRMode above kNoIntraRefresh
+
 }  // namespace h264out

@@ -8,19 +8,11 @@
 namespace h264out {
 namespace {
 
-// Whether intra refresh includes a macroblock row. It codes a band of rows as intra macroblocks, and moves
-// the band on with every picture. Pairs of an MBAFF picture belong to their upper row.
+// Whether intra refresh includes a macroblock row. Pairs of an MBAFF picture belong to their upper row.
 template <class Pixel>
 bool must_be_intra(const SliceMbContext<Pixel>& mb, int row) {
-  const InternalSettings& settings = mb.params->settings;
   const int first = mb.picture->refresh_row;
-  if (settings.AIRMode == kNoIntraRefresh || !mb.is_reference || first < 0) return false;
-  const int rows = mb.params->mb_map.aligned_height >> mb.params->seq.field_pic_coding;
-  const bool tall = rows >= 45;
-  if (settings.AIRMode != kIntraRefreshSingleRows)
-    return row >= first && row < first + settings.AIRMode * (tall ? 2 : 1);
-  const int period = settings.AIRSplitFrequency != 0 ? settings.AIRSplitFrequency : tall ? 6 : 4;
-  return row % period == first;
+  return first >= 0 && mb.is_reference && refresh_band(*mb.params).contains(first, row);
 }
 
 // The QP that rate control has planned for a macroblock, with the offset for intra refresh.
