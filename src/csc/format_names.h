@@ -26,7 +26,7 @@ enum class CscFormat : uint32_t {
   // Packed RGB, packed CIE XYZ.
   kBGRA, kARGB, kRGBA, kBGR4, kRGB3, kBGR3, kR555, kR565, kAR10, kAB10, kDPX10, kB64A, kARGB64BE, kB32F,
   kXYZ8, kXYZ12,
-  kNone = 98,
+  kNone,  // as a number, how many there are
 };
 // clang-format on
 

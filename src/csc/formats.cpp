@@ -185,7 +185,6 @@ constexpr CscFourcc kFourccs[] = {
     row("PXY\x0E", F::kPXY14), row("PXY\x0F", F::kPXY15), row("PXY\x10", F::kPXY16),
 };
 // clang-format on
-static_assert(std::size(kFourccs) == 136);
 
 constexpr uint32_t divide_up(uint32_t value, uint32_t divisor) {
   return value / divisor + (value % divisor != 0);

@@ -11,8 +11,7 @@
 // one table here.
 namespace h264out {
 
-inline constexpr uint32_t kCscFormatCount = 97;
-static_assert(kCscFormatCount <= static_cast<uint32_t>(CscFormat::kNone));
+inline constexpr auto kCscFormatCount = static_cast<uint32_t>(CscFormat::kNone);
 
 enum class CscModel : uint8_t { kYcc, kRgb, kXyz };
 enum class CscPacking : uint8_t {
@@ -54,7 +53,7 @@ const CscFormatInfo& csc_format_info(CscFormat format);
 // of 4:2:0. Returns kNone if there is none.
 CscFormat csc_coding_format(uint32_t chroma_format_idc, uint32_t bit_depth);
 
-// One of the 136 codes that hosts may use.
+// One of the codes that hosts may use.
 struct CscFourcc {
   uint32_t code = 0;
   CscFormat format = CscFormat::kNone;

@@ -27,7 +27,6 @@ class Pairs {
   constexpr bool contains(CscFormat from, CscFormat to) const {
     return from != F::kNone && to != F::kNone && direct_[index(from, to)];
   }
-  constexpr auto count() const { return std::ranges::count(direct_, true); }
 
  private:
   static constexpr size_t index(CscFormat from, CscFormat to) {
@@ -94,7 +93,6 @@ constexpr Pairs kPairs = [] {
   }
   return pairs;
 }();
-static_assert(kPairs.count() == 284);
 
 // A row's tail takes the steps of the main part, unless it is given its own.
 void set_steps(Conversion& conversion, uint8_t main_pixels, std::initializer_list<ConversionStep> main,

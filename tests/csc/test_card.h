@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstring>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -160,7 +161,9 @@ inline std::vector<Format> all_formats() {
 
 inline const Format& format_named(std::string_view name) {
   static const std::vector<Format> formats = all_formats();
-  return *std::ranges::find(formats, name, &Format::name);
+  const auto format = std::ranges::find(formats, name, &Format::name);
+  if (format == formats.end()) throw std::invalid_argument("no test card for " + std::string(name));
+  return *format;
 }
 
 inline uint32_t fourcc(std::string_view name) {
