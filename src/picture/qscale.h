@@ -46,11 +46,6 @@ inline double pulse_divisor(const InternalSettings& settings) {
   return factor > 0 ? std::clamp(factor, 0.6, 1.25) : 1;
 }
 
-// Returns the number of frames from one I picture to the next.
-inline int32_t intra_period(const InternalSettings& settings) {
-  return settings.MaxIntraPeriod > 0 ? settings.MaxIntraPeriod : 301;
-}
-
 // An average over the last values. Older ones fade when there are more than `window`.
 struct RunningAverage {
   double value = 0;

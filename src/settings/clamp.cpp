@@ -96,8 +96,8 @@ class ClampPass {
   }
 
   void picture_types() {
-    clamp(s_.MaxIntraPeriod, 0, 300);
-    const int32_t period = s_.MaxIntraPeriod < 1 ? 301 : s_.MaxIntraPeriod;
+    clamp(s_.MaxIntraPeriod, 0, kMaxIntraPeriod);
+    const int32_t period = intra_period(s_);
     clamp(s_.MinIntraPeriod, 1, period);
     clamp(s_.BFramesCount, 0, std::min(period - 1, 7));
     if (s_.MaxIntraPeriod == 1) set(s_.EnableSCD, 0);

@@ -23,6 +23,7 @@ using ScalingLists8x8 = std::array<std::array<uint8_t, 64>, 2>;
 inline constexpr int32_t kAutoLevel = 100;  // Level: the lowest one that holds the settings
 inline constexpr int32_t kAutoSar = 300;    // SAR_IDC: derived, as with 0
 inline constexpr int32_t kMaxQp = 51;
+inline constexpr int32_t kMaxIntraPeriod = 300;
 
 // Profile: profile_idc (Annex A).
 enum ProfileIdc : int32_t {
@@ -186,6 +187,11 @@ struct InternalSettings {
     return StreamType == kSendParameterSets || StreamType == kSendSeiAndParameterSets;
   }
 };
+
+// Returns the number of frames from one I picture to the next. Without a limit, it is longer than any limit.
+inline int32_t intra_period(const InternalSettings& settings) {
+  return settings.MaxIntraPeriod > 0 ? settings.MaxIntraPeriod : kMaxIntraPeriod + 1;
+}
 
 // The size of the source frames.
 struct FrameInfo {
