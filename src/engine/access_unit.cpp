@@ -37,7 +37,8 @@ int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateContro
   const bool cabac = settings.EntropyMode == kEntropyCabac;
   size_t slice_bytes = 0;
   if (settings.RCMode != kIntraSize && cabac) {
-    const int32_t mb_bits = aligned && picture.type != kPictureI ? 3072 : raw_mb_bits(*picture.params);
+    const int32_t mb_bits =
+        aligned && picture.type != kPictureI ? kRawMbBits420 : raw_mb_bits(picture.params->seq);
     slice_bytes =
         nal_min_slice_bytes(bins, static_cast<uint32_t>(job.mbs.size()), static_cast<uint32_t>(mb_bits));
   }

@@ -16,12 +16,6 @@ constexpr int32_t kSmallestFiller = 48;  // bits of a filler unit without payloa
 
 }  // namespace
 
-int32_t raw_mb_bits(const CodingParams& params) {
-  static constexpr int32_t kChromaSamples[4] = {0, 128, 256, 512};
-  const InternalSettings& settings = params.settings;
-  return 256 * settings.BitDepthLuma + kChromaSamples[params.seq.chroma_format_idc] * settings.BitDepthChroma;
-}
-
 Owned<RateControl> RateControl::create(std::shared_ptr<const CodingParams> params, StatsStore* stats,
                                        std::pmr::memory_resource* memory) {
   switch (params->settings.RCMode) {
@@ -79,7 +73,7 @@ int64_t RateControl::format_excess(const EncPicture& picture, const PictureSize&
   if (const int32_t denominator = params_->seq.vui.max_bytes_per_pic_denom; denominator > 0) {
     const bool as_420 = picture.type != kPictureI && video_type_has(settings().VideoType, kTypeRawBitsLimit);
     const int64_t mbs = params_->mb_map.area >> picture.is_field();
-    excess = size.slice_bits - (as_420 ? 3072 : raw_mb_bits(*params_)) * mbs / denominator;
+    excess = size.slice_bits - (as_420 ? kRawMbBits420 : raw_mb_bits(params_->seq)) * mbs / denominator;
   }
   if (settings().MaxSliceSize > 0)
     excess = std::max(excess, static_cast<int64_t>(picture.largest_slice_bits) - settings().MaxSliceSize);

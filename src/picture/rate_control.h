@@ -29,9 +29,6 @@ struct SizeChecks {
   bool qp_rose = false;    // the picture did not fit at a lower QP: never lower it again
 };
 
-// Returns the bits of a macroblock's uncompressed samples (RawMbBits of clause A.3.1).
-int32_t raw_mb_bits(const CodingParams& params);
-
 // A rate controller. The engine has two of the same class: the planning one gives each picture its QP before
 // it is coded and is told estimated sizes; the committed one is told the real sizes in coding order. Whenever
 // the two may disagree, the planning one takes over the committed one's state and the pictures in flight are

@@ -108,6 +108,11 @@ std::shared_ptr<const CodingParams> with_tools(const CodingParams& params, const
   return changed;
 }
 
+int32_t raw_mb_bits(const SeqParams& seq) {
+  const int32_t chroma_samples = seq.chroma_format_idc != kChroma400 ? 64 << seq.chroma_format_idc : 0;
+  return 256 * (seq.bit_depth_luma_minus8 + 8) + chroma_samples * (seq.bit_depth_chroma_minus8 + 8);
+}
+
 RefreshBand refresh_band(const CodingParams& params) {
   const InternalSettings& settings = params.settings;
   const int32_t rows = params.mb_map.aligned_height >> params.seq.field_pic_coding;

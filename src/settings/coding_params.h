@@ -142,6 +142,10 @@ struct SeqParams {
   friend bool operator==(const SeqParams&, const SeqParams&) = default;
 };
 
+// Returns the bits of a macroblock's uncompressed samples (RawMbBits of clause A.3.1).
+int32_t raw_mb_bits(const SeqParams& seq);
+inline constexpr int32_t kRawMbBits420 = 8 * 384;  // the same for 4:2:0 with 8 bits
+
 // Sequence parameter set extension. It is sent when aux_format_idc is above 0.
 struct SeqExtParams {
   int32_t seq_parameter_set_id = 0;

@@ -34,12 +34,6 @@ bool may_be_skipped(const StreamPicture& picture, int32_t address) {
   return (other & kMbSkip) == 0 || ((flags & kMbField) != 0) == inferred_field(picture, address);
 }
 
-// Bits of an I_PCM macroblock's samples.
-uint32_t raw_mb_bits(const SeqParams& seq) {
-  return static_cast<uint32_t>(256 * (seq.bit_depth_luma_minus8 + 8) +
-                               128 * seq.chroma_format_idc * (seq.bit_depth_chroma_minus8 + 8));
-}
-
 SliceSyntax output_syntax(const StreamPicture& picture, const StreamSlice& slice, bool cabac) {
   const SeqParams& seq = *slice.seq;
   return {.mbs = picture.mbs.data(),
@@ -138,7 +132,7 @@ PictureReport PictureRecoder::CoderOf<Pixel>::recode(StreamPicture& picture, con
   }
   if (targets.cabac) {
     const size_t least = nal_min_slice_bytes(cabac_bins_, static_cast<uint32_t>(macroblocks),
-                                             raw_mb_bits(*picture.slices[0].seq));
+                                             static_cast<uint32_t>(raw_mb_bits(*picture.slices[0].seq)));
     nal_append_cabac_zero_words(out, begin_bytes + 4 * picture.slices.size() + least, 1);
   }
   for (const PlaneSet set : {kInputPlanes, kOutputPlanes})
