@@ -25,9 +25,6 @@ struct BlockGrid {
   }
 };
 
-// The block_index() of each 4x4 luma block in coding order (luma4x4BlkIdx).
-inline constexpr uint8_t kBlockOrder[16] = {0, 1, 4, 5, 2, 3, 6, 7, 8, 9, 12, 13, 10, 11, 14, 15};
-
 // How many levels a block can have, by BlockKind. For chroma DC it depends on the format.
 inline constexpr uint8_t kBlockSize[6] = {16, 15, 16, 0, 15, 64};
 
@@ -113,7 +110,7 @@ class MacroblockLayer {
 
   void code_intra_modes() {
     for (int i = 0; i < 16; i += c_.is(kMbTransform8x8) ? 4 : 1) {
-      const int block = kBlockOrder[i];
+      const int block = decoded_block(i);
       const int mode = mb_.intra_mode[block];
       const int predicted = mb_.intra_mode_pred[block];
       coder_.intra_pred_mode(mode == predicted, mode - (mode > predicted));
@@ -140,7 +137,8 @@ class MacroblockLayer {
     if constexpr (kByBlock) {
       const PartShape shape = c_.is(kMbInter8x8) ? c_.sub_mb_type(quadrant).shape : kPart16x16;
       for (int i = 0; i < 4; ++i)
-        if ((kPartitions[shape] >> i & 1) != 0) coder_.mvd_of_block(c_, list, kBlockOrder[4 * quadrant + i]);
+        if ((kPartitions[shape] >> i & 1) != 0)
+          coder_.mvd_of_block(c_, list, decoded_block(4 * quadrant + i));
     } else {
       coder_.mvd(c_, list, quadrant);
     }
@@ -177,7 +175,7 @@ class MacroblockLayer {
     const BlockKind kind = whole_8x8 ? kLuma8x8 : c_.is(kMbI16x16) ? kLumaAc : kLuma4x4;
     for (uint32_t rest = mb_.cbp & 15; rest != 0 && !enough(); rest &= rest - 1) {
       const int first = 4 * std::countr_zero(rest);
-      for (int i = first; i < first + (whole_8x8 ? 1 : 4); ++i) code_block(kind, 0, kBlockOrder[i]);
+      for (int i = first; i < first + (whole_8x8 ? 1 : 4); ++i) code_block(kind, 0, decoded_block(i));
     }
   }
 
@@ -191,7 +189,7 @@ class MacroblockLayer {
     for (int plane = 1; plane <= 2; ++plane) {
       coder_.begin_blocks(c_, {plane, format == kChroma444 ? 4 : 2, format == kChroma420 ? 2 : 4});
       for (int i = 0; i < blocks; ++i)
-        code_block(kChromaAc, plane, format == kChroma444 ? kBlockOrder[i] : block_index(i & 1, i >> 1));
+        code_block(kChromaAc, plane, format == kChroma444 ? decoded_block(i) : block_index(i & 1, i >> 1));
     }
   }
 

@@ -49,7 +49,8 @@ struct MotionVector {
 constexpr int block_index(int x, int y) {
   return x + 4 * y;
 }
-// The 4x4 blocks of a macroblock, and those of a quadrant, in decoding order (6.4.3).
+// The 4x4 blocks of a macroblock, and those of a quadrant, in decoding order (6.4.3). The function exchanges
+// two bits, so it is its own inverse.
 constexpr int decoded_block(int i) {
   return block_index((i & 1) + (i >> 2 & 1) * 2, (i >> 1 & 1) + (i >> 3) * 2);
 }

@@ -290,7 +290,7 @@ class SliceDataReader {
     };
     const uint32_t around = edges_of(c);
     for (int i = 0; i < 16; i += large ? 4 : 1) {
-      const int block = kBlockOrder[i], x = block & 3, y = block >> 2;
+      const int block = decoded_block(i), x = block & 3, y = block >> 2;
       const MbContext::Block left = x > 0 ? MbContext::Block{&mb, y} : c.left_block(y);
       const MbInfo* const above = y > 0 ? &mb : c.b;
       int predicted = 2;
@@ -301,8 +301,8 @@ class SliceDataReader {
       const int mode = rem < 0 ? predicted : rem + (rem >= predicted);
       expect_edges(kBlockEdges[mode], edges_of_block(around, x, y));
       for (int part = i; part < i + (large ? 4 : 1); ++part) {
-        mb.intra_mode[kBlockOrder[part]] = static_cast<uint8_t>(mode);
-        mb.intra_mode_pred[kBlockOrder[part]] = static_cast<uint8_t>(predicted);
+        mb.intra_mode[decoded_block(part)] = static_cast<uint8_t>(mode);
+        mb.intra_mode_pred[decoded_block(part)] = static_cast<uint8_t>(predicted);
       }
     }
   }
@@ -364,11 +364,11 @@ class SliceDataReader {
     const VectorPrediction prediction(c, address);
     const int ref = mb.ref_idx[list][quadrant];
     if (mb.part_shape != kPart8x8) {
-      const int first = kBlockOrder[4 * quadrant];
+      const int first = decoded_block(4 * quadrant);
       const MotionVector predicted = prediction.predict_partition(list, ref, mb.part_shape, quadrant);
       const MotionVector mvd = read_mvd(c, list, first), mv = sum(predicted, mvd);
       for_each_quadrant(mb.part_shape, quadrant, [&](int covered) {
-        fill_blocks(parts, list, kBlockOrder[4 * covered], 2, 2, mv, mvd);
+        fill_blocks(parts, list, decoded_block(4 * covered), 2, 2, mv, mvd);
       });
       return;
     }
@@ -377,7 +377,7 @@ class SliceDataReader {
     const int height = shape == kPart16x16 || shape == kPart8x16 ? 2 : 1;
     for (int i = 0; i < 4; ++i) {
       if ((kPartitions[shape] >> i & 1) == 0) continue;
-      const int block = kBlockOrder[4 * quadrant + i];
+      const int block = decoded_block(4 * quadrant + i);
       const MotionVector predicted =
           prediction.predict(list, ref, 4 * (block & 3), 4 * (block >> 2), 4 * width);
       const MotionVector mvd = read_mvd(c, list, block);
@@ -465,7 +465,7 @@ class SliceDataReader {
         continue;
       }
       for (int i = 4 * quadrant; i < 4 * quadrant + 4; ++i)
-        read_block(c, mb, whole_luma ? kLumaAc : kLuma4x4, 0, kBlockOrder[i], scan + whole_luma,
+        read_block(c, mb, whole_luma ? kLumaAc : kLuma4x4, 0, decoded_block(i), scan + whole_luma,
                    levels.luma + 16 * i);
     }
   }
@@ -484,14 +484,14 @@ class SliceDataReader {
 
   void read_8x8(const MbContext& c, MbInfo& mb, int quadrant, int16_t* levels) {
     const bool field = (mb.flags & kMbField) != 0;
-    const int first = kBlockOrder[4 * quadrant];
+    const int first = decoded_block(4 * quadrant);
     int count = 0;
     if constexpr (Reader::kWhole8x8Blocks) {
       count = in_.block8x8(c, h264::kScan8x8[field], levels);
       mb.total_coeff[0][first] = static_cast<uint8_t>(count);
     } else {
       for (int i = 0; i < 4; ++i) {
-        const int block = kBlockOrder[4 * quadrant + i];
+        const int block = decoded_block(4 * quadrant + i);
         const int part = in_.block(c, kLuma4x4, block, kInterleaved.scan[field][i], levels);
         mb.total_coeff[0][block] = static_cast<uint8_t>(part);
         count += part;

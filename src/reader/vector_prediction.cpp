@@ -16,9 +16,9 @@ AdjacentMotion motion_of(const MbParts& parts, int list, int x, int y) {
   return {true, parts.ref_idx[list][(x >> 3) + 2 * (y >> 3)], parts.mv[list][block_index(x >> 2, y >> 2)]};
 }
 
-// luma4x4BlkIdx of the block that holds the sample (x, y).
+// The place in decoding order of the block that holds the sample (x, y).
 int decoding_index(int x, int y) {
-  return (x >> 2 & 1) + 2 * (y >> 2 & 1) + 4 * (x >> 3) + 8 * (y >> 3);
+  return decoded_block(block_index(x >> 2, y >> 2));
 }
 
 }  // namespace

@@ -10,8 +10,6 @@
 namespace h264out {
 namespace {
 
-// The 4x4 blocks in decoding order, as block_index() numbers them.
-constexpr uint8_t kBlocks[16] = {0, 1, 4, 5, 2, 3, 6, 7, 8, 9, 12, 13, 10, 11, 14, 15};
 // Where the DC levels of 4:2:2 belong in a matrix with two columns (8.5.11.1).
 constexpr uint8_t kPlaces422[8] = {0, 2, 1, 4, 6, 3, 5, 7};
 
@@ -75,7 +73,8 @@ void scale_luma_dc(int32_t coefficients[16], const int16_t levels[16], bool fiel
   for (int i = 0; i < 16; ++i) m[h264::kScan4x4[field][i]] = levels[i];
   hadamard4x4(m);
   for (int i = 0; i < 16; ++i) {
-    const auto c = static_cast<int32_t>(static_cast<uint32_t>(multiply(m[kBlocks[i]], scale)) + 32) >> 6;
+    const auto c =
+        static_cast<int32_t>(static_cast<uint32_t>(multiply(m[decoded_block(i)], scale)) + 32) >> 6;
     coefficients[i] = wide_samples ? c : std::clamp<int32_t>(c, INT16_MIN, INT16_MAX);
   }
 }
@@ -95,7 +94,7 @@ void scale_chroma_dc(int32_t coefficients[8], const int16_t levels[8], int chrom
 
 void find_luma_dc(int16_t levels[16], const int32_t coefficients[16], bool field, int32_t scale, int limit) {
   int32_t m[16];
-  for (int i = 0; i < 16; ++i) m[kBlocks[i]] = coefficients[i];
+  for (int i = 0; i < 16; ++i) m[decoded_block(i)] = coefficients[i];
   hadamard4x4(m);
   for (int i = 0; i < 16; ++i) levels[i] = nearest_level(m[h264::kScan4x4[field][i]] >> 4, scale, 4, limit);
 }

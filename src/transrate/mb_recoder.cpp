@@ -14,12 +14,12 @@
 namespace h264out {
 namespace {
 
-// Column and row of a 4x4 block by decoding order (6.4.3).
+// Column and row of a 4x4 block by decoding order.
 constexpr int block_x(int i) {
-  return (i & 1) + (i >> 2 & 1) * 2;
+  return decoded_block(i) & 3;
 }
 constexpr int block_y(int i) {
-  return (i >> 1 & 1) + (i >> 3) * 2;
+  return decoded_block(i) >> 2;
 }
 
 // Where a block begins in the luma samples of the macroblock.

@@ -4,7 +4,6 @@
 
 #include <cstring>
 
-#include "bitstream/macroblock_layer.h"
 #include "bitstream/nal.h"
 #include "bitstream/parameter_sets.h"
 #include "bitstream/slice_data.h"
@@ -89,14 +88,14 @@ void PictureWriter::split_motion(const SliceSyntax& syntax, int32_t address) {
   const VectorPrediction prediction(context, address);
   for (int list = 0; list < 2; ++list) {
     for (int i = 0; i < 16; i += whole ? 4 : 1) {
-      const int block = kBlockOrder[i], ref = parts.ref_idx[list][i / 4];
+      const int block = decoded_block(i), ref = parts.ref_idx[list][i / 4];
       if (ref < 0) continue;
       const MotionVector mv = parts.mv[list][block];
       const MotionVector predicted =
           prediction.predict(list, ref, 4 * (block & 3), 4 * (block >> 2), whole ? 8 : 4);
       for (int part = i; part < i + (whole ? 4 : 1); ++part)
-        parts.mvd[list][kBlockOrder[part]] = {static_cast<int16_t>(mv.x - predicted.x),
-                                              static_cast<int16_t>(mv.y - predicted.y)};
+        parts.mvd[list][decoded_block(part)] = {static_cast<int16_t>(mv.x - predicted.x),
+                                                static_cast<int16_t>(mv.y - predicted.y)};
     }
   }
 }
