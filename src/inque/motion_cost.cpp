@@ -5,6 +5,8 @@
 #include <bit>
 #include <cstdlib>
 
+#include "h264/motion_rules.h"
+
 namespace h264out {
 namespace {
 
@@ -26,10 +28,6 @@ constexpr auto kDifferenceCosts = [] {
   }
   return costs;
 }();
-
-int16_t median(int16_t a, int16_t b, int16_t c) {
-  return std::max(std::min(a, b), std::min(std::max(a, b), c));
-}
 
 bool is_near(MotionVector a, MotionVector b) {
   return std::abs(a.x - b.x) <= 2 && std::abs(a.y - b.y) <= 2;
@@ -66,8 +64,7 @@ int32_t MotionCost<Pixel>::inter_cost(const Pixel* block, const Pixel* plane, in
   const MotionVector left = has_left ? clamped(vectors[column - 1]) : MotionVector{};
   const MotionVector above = has_above ? clamped(row_above[column]) : MotionVector{};
   const MotionVector above_left = has_left && has_above ? clamped(row_above[column - 1]) : MotionVector{};
-  const MotionVector predicted = {median(left.x, above.x, above_left.x),
-                                  median(left.y, above.y, above_left.y)};
+  const MotionVector predicted = median_of(left, above, above_left);
 
   const uint8_t* const costs = kDifferenceCosts.data() + kMaxDifference;
   VectorSearch<Pixel> search(kernels_, window,

@@ -3,14 +3,11 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "h264/motion_rules.h"
 #include "reader/vector_prediction.h"
 
 namespace h264out {
 namespace {
-
-int smaller_reference(int a, int b) {
-  return a >= 0 && b >= 0 ? std::min(a, b) : std::max(a, b);
-}
 
 // Calls code(column, row, block) for each 4x4 block of the quadrants: with the place of its co-located block,
 // and its own block_index(). With direct_8x8_inference_flag (`corners`), the co-located block is the one in

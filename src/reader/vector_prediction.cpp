@@ -1,16 +1,11 @@
 #include "reader/vector_prediction.h"
 
-#include <algorithm>
-
 #include "bitstream/macroblock_layer.h"
 #include "h264/mbaff_neighbours.h"
+#include "h264/motion_rules.h"
 
 namespace h264out {
 namespace {
-
-int16_t median_of(int16_t a, int16_t b, int16_t c) {
-  return std::max(std::min(a, b), std::min(std::max(a, b), c));
-}
 
 AdjacentMotion motion_of(const MbParts& parts, int list, int x, int y) {
   return {true, parts.ref_idx[list][(x >> 3) + 2 * (y >> 3)], parts.mv[list][block_index(x >> 2, y >> 2)]};
@@ -72,7 +67,7 @@ MotionVector VectorPrediction::median(const Neighbours& n, int ref) {
   if (!n.b.available && !n.c.available) return n.a.mv;
   const bool in_a = n.a.ref == ref, in_b = n.b.ref == ref, in_c = n.c.ref == ref;
   if (in_a + in_b + in_c == 1) return in_a ? n.a.mv : in_b ? n.b.mv : n.c.mv;
-  return {median_of(n.a.mv.x, n.b.mv.x, n.c.mv.x), median_of(n.a.mv.y, n.b.mv.y, n.c.mv.y)};
+  return median_of(n.a.mv, n.b.mv, n.c.mv);
 }
 
 MotionVector VectorPrediction::predict_partition(int list, int ref, PartShape shape, int quadrant) const {

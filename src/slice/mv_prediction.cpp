@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "h264/motion_rules.h"
 #include "slice/mb_setup.h"
 
 namespace h264out {
@@ -18,10 +19,6 @@ void adapt(NeighbourMotion& n, bool to_field) {
   if (n.ref < 0) return;
   n.mv.y = static_cast<int16_t>(to_field ? n.mv.y / 2 : n.mv.y * 2);
   n.ref = static_cast<int8_t>(to_field ? n.ref * 2 : n.ref >> 1);
-}
-
-int16_t median(int16_t a, int16_t b, int16_t c) {
-  return std::max(std::min(a, b), std::min(std::max(a, b), c));
 }
 
 // The neighbours of a partition in one list.
@@ -53,7 +50,7 @@ PartNeighbours neighbours_of(const SliceMbContext<Pixel>& mb, const Motion& deci
   if (!n.b.available && !n.c.available && n.a.available) n.b = n.c = n.a;
   if (part.width8 > part.height8) n.first_choice = part.y8 == 0 ? n.b : n.a;
   if (part.width8 < part.height8) n.first_choice = part.x8 == 0 ? n.a : n.c;
-  n.middle = {median(n.a.mv.x, n.b.mv.x, n.c.mv.x), median(n.a.mv.y, n.b.mv.y, n.c.mv.y)};
+  n.middle = median_of(n.a.mv, n.b.mv, n.c.mv);
   return n;
 }
 
@@ -62,10 +59,6 @@ PartNeighbours neighbours_of(const SliceMbContext<Pixel>& mb, const Motion& deci
 template <class Pixel>
 bool is_permitted(const SliceMbContext<Pixel>& mb, MotionVector v) {
   return mb.reach.holds(v.x / 4, v.y / 4, 5);
-}
-
-int smaller_reference(int a, int b) {
-  return a >= 0 && b >= 0 ? std::min(a, b) : std::max(a, b);
 }
 
 // Finds the co-located quadrant in an MBAFF frame (Table 8-8).
