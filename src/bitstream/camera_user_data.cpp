@@ -11,7 +11,6 @@
 namespace h264out {
 namespace {
 
-constexpr size_t kUuidSize = sizeof(kCameraUuid);
 constexpr size_t kSector = 512;
 
 struct FixedUnit {

@@ -7,11 +7,10 @@
 namespace h264out {
 
 // The UUID of the messages below.
-inline constexpr uint8_t kCameraUuid[16] = {0xF7, 0x49, 0x3E, 0xB3, 0xD4, 0x00, 0x47, 0x96,
-                                            0x86, 0x86, 0xC9, 0x70, 0x7B, 0x64, 0x37, 0x2A};
+inline constexpr uint8_t kCameraUuid[kUuidSize] = {0xF7, 0x49, 0x3E, 0xB3, 0xD4, 0x00, 0x47, 0x96,
+                                                   0x86, 0x86, 0xC9, 0x70, 0x7B, 0x64, 0x37, 0x2A};
 // Payload of the message with the time code: that of P2 Intra, and that of the formats after it.
 inline constexpr size_t kTimeCodeSize = 497, kLongTimeCodeSize = 503;
-inline constexpr uint8_t kTimeCodeTag = 0x13, kBinaryGroupTag = 0x14;
 
 // Returns the time code that these messages have for the picture's frame.
 TimeCode camera_time_code(const EncPicture& picture);

@@ -8,10 +8,7 @@
 namespace h264out {
 namespace {
 
-constexpr uint32_t kUuidSize = 16;
 constexpr size_t kMaxVancSize = 5760;
-constexpr uint8_t kTimeCodeTag = 19;
-constexpr uint8_t kBinaryGroupTag = 20;
 
 bool is_valid(const HostUserDataItem& item, const HostCallbacks& host) {
   const auto address = static_cast<unsigned>(reinterpret_cast<uintptr_t>(&item));

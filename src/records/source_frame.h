@@ -47,14 +47,19 @@ struct PlaneStats {
   int32_t mean = 0, deviation = 0;
 };
 
+inline constexpr size_t kUuidSize = 16;  // of unregistered user data, which begins with a UUID
+
 // One message of SEI user data, copied from the host when it gave the frame.
 struct UserDataItem {
-  uint32_t kind = 0;  // H264OUT_USER_DATA_REGISTERED or _UNREGISTERED, which begins with a UUID
+  uint32_t kind = 0;  // H264OUT_USER_DATA_REGISTERED or _UNREGISTERED
   std::pmr::vector<uint8_t> payload;
 
   explicit UserDataItem(std::pmr::memory_resource* memory) : payload(memory) {}
 };
 using UserDataList = std::pmr::vector<UserDataItem>;
+
+// The first byte of a time code, and that of a binary group.
+inline constexpr uint8_t kTimeCodeTag = 0x13, kBinaryGroupTag = 0x14;
 
 // Time code, binary group and VANC packet found in a frame's unregistered user data. A group whose first byte
 // is 0 is absent.
