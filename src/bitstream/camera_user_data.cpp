@@ -85,6 +85,10 @@ void write_vanc(SeiWriter& sei, const EncPicture& picture, size_t size, size_t e
 
 }  // namespace
 
+size_t user_data_area(const CodingParams& params) {
+  return is_720_lines(params) ? 5120 : 9216;
+}
+
 TimeCode camera_time_code(const EncPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
   const double rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick;
@@ -96,9 +100,8 @@ void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture) {
   const bool p2 = video_type_has(params.settings.VideoType, kTypeP2Intra);
   const bool small = !p2 && params.seq.chroma_format_idc == kChroma420;
   const FixedUnit time_code = p2 ? FixedUnit{506, kTimeCodeSize} : FixedUnit{512, kLongTimeCodeSize};
-  const FixedUnit vanc = small                  ? FixedUnit{512, 503}
-                         : is_720_lines(params) ? FixedUnit{4608, 2900}
-                                                : FixedUnit{8704, 5780};
+  FixedUnit vanc = {user_data_area(params) - 512, is_720_lines(params) ? 2900u : 5780u};
+  if (small) vanc = {512, 503};
   const size_t begin = sei.out().bytes_written(), area = time_code.area + vanc.area;
   write_time_code(sei, picture, time_code.payload);
   write_vanc(sei, picture, vanc.payload, begin + area);
@@ -111,7 +114,7 @@ void write_user_data_area(SeiWriter& sei, const EncPicture& picture) {
   BitWriter& out = sei.out();
   // An access unit delimiter in front is part of the area. Parameter sets have an area of their own.
   const size_t begin = out.bytes_written() > kDelimiterSize ? out.bytes_written() : 0;
-  const size_t area = is_720_lines(params) ? 5120 : 9216;
+  const size_t area = user_data_area(params);
   const bool sectors = video_type_has(params.settings.VideoType, kTypeRp2027Intra);
   const auto end_of_sector = [&](size_t at) {
     return begin + (at - begin + kSector - 1) / kSector * kSector;

@@ -12,6 +12,9 @@ inline constexpr uint8_t kCameraUuid[kUuidSize] = {0xF7, 0x49, 0x3E, 0xB3, 0xD4,
 // Payload of the message with the time code: that of P2 Intra, and that of the formats after it.
 inline constexpr size_t kTimeCodeSize = 497, kLongTimeCodeSize = 503;
 
+// Returns how many bytes of an access unit are for user data where the format fixes its size.
+size_t user_data_area(const CodingParams& params);
+
 // Returns the time code that these messages have for the picture's frame.
 TimeCode camera_time_code(const EncPicture& picture);
 

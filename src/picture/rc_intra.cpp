@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bitstream/camera_user_data.h"
 #include "settings/video_types.h"
 
 namespace h264out {
@@ -87,7 +88,7 @@ int32_t Intra_RC::CheckPictureSize(const EncPicture& picture, const PictureSize&
   constexpr int32_t kParameterSets = 512;
   const bool constant = constant_size();
   int64_t bytes = size.slice_bits / 8;
-  if (constant) bytes += params_->luma.height == 720 ? 5120 : 9216;  // for user data
+  if (constant) bytes += static_cast<int64_t>(user_data_area(*params_));
   if (picture.coding_number == 0 || (settings().WriteSPS == 1 && settings().WritePPS == kPpsWithIntra))
     bytes += constant ? kParameterSets : (size.total_bits - size.slice_bits) / 8;
   return static_cast<int32_t>(std::max<int64_t>(8 * (bytes - picture_bytes_), 0));
