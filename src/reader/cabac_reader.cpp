@@ -11,24 +11,26 @@ int CabacReader::mb_type(const MbContext& c) {
   if (c.slice.type == kSliceI)
     return d.decision(cabac::mb_type_i(c)) ? 1 + intra_type(cabac::kIntraTypeI) : 0;
   if (c.slice.type == kSliceP) {
-    if (d.decision(14)) return 5 + (d.decision(17) ? 1 + intra_type(cabac::kIntraTypeP) : 0);
-    if (d.decision(15)) return d.decision(17) ? 1 : 2;
-    return d.decision(16) ? 3 : 0;
+    constexpr int kFirst = cabac::kMbTypeP;
+    if (d.decision(kFirst)) return 5 + (d.decision(kFirst + 3) ? 1 + intra_type(cabac::kIntraTypeP) : 0);
+    if (d.decision(kFirst + 1)) return d.decision(kFirst + 3) ? 1 : 2;
+    return d.decision(kFirst + 2) ? 3 : 0;
   }
   if (!d.decision(cabac::mb_type_b(c))) return 0;
-  if (!d.decision(30)) return 1 + d.decision(32);
-  int bits = d.decision(31);
-  for (int i = 0; i < 3; ++i) bits = 2 * bits + d.decision(32);
+  constexpr int kSecond = cabac::kMbTypeB + 3, kThird = kSecond + 1, kRest = kSecond + 2;
+  if (!d.decision(kSecond)) return 1 + d.decision(kRest);
+  int bits = d.decision(kThird);
+  for (int i = 0; i < 3; ++i) bits = 2 * bits + d.decision(kRest);
   if (bits < 8) return 3 + bits;
   switch (bits) {
     case 13:
-      return 23 + (d.decision(32) ? 1 + intra_type(cabac::kIntraTypeB) : 0);
+      return 23 + (d.decision(kRest) ? 1 + intra_type(cabac::kIntraTypeB) : 0);
     case 14:
       return 11;
     case 15:
       return 22;
     default:
-      return 2 * bits - 4 + d.decision(32);
+      return 2 * bits - 4 + d.decision(kRest);
   }
 }
 
@@ -45,28 +47,33 @@ int CabacReader::intra_type(const cabac::IntraTypeContexts& contexts) {
 // Reads sub_mb_type (Tables 9-37 and 9-38).
 int CabacReader::sub_mb_type(const MbContext& c) {
   CabacDecoder& d = decoder_;
-  if (c.slice.type == kSliceP) return d.decision(21) ? 0 : !d.decision(22) ? 1 : d.decision(23) ? 2 : 3;
-  if (!d.decision(36)) return 0;
-  if (!d.decision(37)) return 1 + d.decision(39);
+  if (c.slice.type == kSliceP) {
+    constexpr int kFirst = cabac::kSubMbTypeP;
+    return d.decision(kFirst) ? 0 : !d.decision(kFirst + 1) ? 1 : d.decision(kFirst + 2) ? 2 : 3;
+  }
+  constexpr int kFirst = cabac::kSubMbTypeB, kRest = kFirst + 3;
+  if (!d.decision(kFirst)) return 0;
+  if (!d.decision(kFirst + 1)) return 1 + d.decision(kRest);
   int type = 3;
-  if (d.decision(38)) {
-    if (d.decision(39)) return 11 + d.decision(39);
+  if (d.decision(kFirst + 2)) {
+    if (d.decision(kRest)) return 11 + d.decision(kRest);
     type = 7;
   }
-  type += d.decision(39) ? 2 : 0;
-  return type + d.decision(39);
+  type += d.decision(kRest) ? 2 : 0;
+  return type + d.decision(kRest);
 }
 
 int CabacReader::rem_intra_pred_mode() {
-  if (decoder_.decision(68)) return -1;
-  int mode = decoder_.decision(69);
-  mode += 2 * decoder_.decision(69);
-  return mode + 4 * decoder_.decision(69);
+  if (decoder_.decision(cabac::kPrevIntraPredModeFlag)) return -1;
+  int mode = decoder_.decision(cabac::kRemIntraPredMode);
+  mode += 2 * decoder_.decision(cabac::kRemIntraPredMode);
+  return mode + 4 * decoder_.decision(cabac::kRemIntraPredMode);
 }
 
 int CabacReader::intra_chroma_pred_mode(const MbContext& c) {
   if (!decoder_.decision(cabac::intra_chroma_pred_mode(c))) return 0;
-  return !decoder_.decision(67) ? 1 : !decoder_.decision(67) ? 2 : 3;
+  constexpr int kRest = cabac::kIntraChromaPredMode + 3;
+  return !decoder_.decision(kRest) ? 1 : !decoder_.decision(kRest) ? 2 : 3;
 }
 
 void CabacReader::coded_block_pattern(const MbContext& c, MbInfo& mb) {
@@ -78,10 +85,10 @@ void CabacReader::coded_block_pattern(const MbContext& c, MbInfo& mb) {
 }
 
 int CabacReader::qp_delta(int delta_before) {
-  constexpr int kMost = 2 * 63;
-  if (!decoder_.decision(60 + (delta_before != 0))) return 0;
+  constexpr int kMost = 2 * 63, kFirst = cabac::kMbQpDelta;
+  if (!decoder_.decision(kFirst + (delta_before != 0))) return 0;
   int mapped = 1;
-  for (int ctx = 62; mapped < kMost && decoder_.decision(ctx); ctx = 63) ++mapped;
+  for (int ctx = kFirst + 2; mapped < kMost && decoder_.decision(ctx); ctx = kFirst + 3) ++mapped;
   return (mapped & 1) != 0 ? (mapped + 1) / 2 : -mapped / 2;
 }
 
@@ -89,7 +96,7 @@ int CabacReader::ref_idx(const MbContext& c, int list, int quadrant) {
   constexpr int kMost = 32;
   int ref = 0;
   for (int ctx = cabac::ref_idx(c, list, quadrant); ref < kMost && decoder_.decision(ctx); ++ref)
-    ctx = ref == 0 ? 58 : 59;
+    ctx = cabac::kRefIdx + (ref == 0 ? 4 : 5);
   return ref;
 }
 
@@ -102,7 +109,7 @@ void CabacReader::mvd(const MbContext& c, int list, int block, int32_t (&differe
 int CabacReader::mvd_component(int component, int neighbours) {
   constexpr int kPrefixLimit = 9;
   if (!decoder_.decision(cabac::mvd_component(component, neighbours))) return 0;
-  const int ctx = component == 0 ? 40 : 47;
+  const int ctx = component == 0 ? cabac::kMvdX : cabac::kMvdY;
   int size = 1;
   while (size < kPrefixLimit && decoder_.decision(ctx + 2 + std::min(size, 4))) ++size;
   if (size == kPrefixLimit) size += exp_golomb(decoder_, 3);
