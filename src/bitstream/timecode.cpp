@@ -35,7 +35,8 @@ bool set_drop_frame(TimeCode& time, uint32_t frame, uint32_t rate, uint32_t drop
 }  // namespace
 
 TimeCode frame_to_timecode(uint32_t frame, double frame_rate, bool drop_frame) {
-  const bool near_30 = frame_rate > 29 && frame_rate<30, near_60 = frame_rate> 59 && frame_rate < 60;
+  const bool near_30 = frame_rate > 29 && frame_rate < 30;
+  const bool near_60 = frame_rate > 59 && frame_rate < 60;
   if (frame_rate >= 50) {
     frame /= 2;
     frame_rate /= 2;
