@@ -38,7 +38,7 @@ void PictureReporter::deliver(EncPictureJob& job, int32_t parallel_pictures) {
   failed_ = !callback_.OnCodedPicture(record_of(job));
 }
 
-bool PictureReporter::deliver_stream_picture(const OutputRecord& record, const StreamPicture& picture,
+bool PictureReporter::deliver_stream_picture(const OutputRecord& record, const GivenPicture& picture,
                                              const RateControl& buffer_model) {
   {
     const double now = clock_ms();

@@ -62,7 +62,7 @@ class TransrateEntry {
   struct Place {
     OutputRecord record;
     StreamTimes times;
-    PictureReporter::StreamPicture report;
+    PictureReporter::GivenPicture report;
   };
   Place place(const StreamPictureInfo& info);
   bool deliver(Place& place, std::span<const uint8_t> unit);

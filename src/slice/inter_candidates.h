@@ -6,7 +6,7 @@ namespace h264out {
 
 // The inter candidates of a macroblock, which compete by the cost of their prediction: the picture's metric
 // plus that of their motion. Each function that returns true leaves a candidate's motion in mb.inter.trial(),
-// and points the luma candidates at its prediction.
+// and points the luma candidates at its prediction; mb_refine_16x16_search only prepares for that.
 
 // Tries the skipped (P) or direct (B) macroblock.
 template <class Pixel>

@@ -34,7 +34,7 @@ void me_candidates_from_neighbours(SliceMbContext<Pixel>& mb) {
 
 // Derives the vectors for references further away, as if everything moved at a constant speed.
 template <class Pixel>
-void me_candidates_clamp(SliceMbContext<Pixel>& mb, int list, int references) {
+void me_candidates_extrapolate(SliceMbContext<Pixel>& mb, int list, int references) {
   const SearchCandidates& first = mb.candidates[list][0];
   for (int r = 1; r < std::min(references, kSlots); ++r) {
     SearchCandidates& slot = mb.candidates[list][r];
@@ -50,13 +50,13 @@ template <class Pixel>
 void me_candidates_finish(SliceMbContext<Pixel>& mb) {
   const int count0 = mb.refs->count[0], count1 = mb.refs->count[1];
   const int past = std::min(distinct_references(mb, 0), count0);
-  me_candidates_clamp(mb, 0, past);
+  me_candidates_extrapolate(mb, 0, past);
   // Pictures on the other side of the current one say nothing about the speed.
   for (int r = std::max(past, 1); r < std::min(count0, kSlots); ++r)
     mb.candidates[0][r] = mb.candidates[0][0];
   if (!mb.is_b) return;
   const int future = std::min(distinct_references(mb, 1), count1);
-  me_candidates_clamp(mb, 1, future);
+  me_candidates_extrapolate(mb, 1, future);
   // After the future pictures, list 1 holds the past ones of list 0.
   const int last0 = std::min(count0, kSlots) - 1;
   for (int r = future; r < std::min(count1, kSlots); ++r)
