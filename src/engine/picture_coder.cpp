@@ -197,9 +197,10 @@ void PictureCoder::start_analysis(int slot) {
   ComputePictureMap(picture, picture.qp, j.qp_map);
   picture.mb_qp_map = j.qp_map.data();
   if (std::exchange(j.starts_over, false)) dpb_.WeighAgain(picture);
-  j.goes_on = estimates_fit_;  // where one was refused, the next one may be, too
+  j.follow_analysis = estimates_fit_;  // where one was refused, the next one may be, too
   for (const auto& slice : j.slices)
-    j.analysis.fork([&j, s = slice.get()] { s->analyse(*j.picture, *j.tools, j.goes_on); }, slice.get());
+    j.analysis.fork([&j, s = slice.get()] { s->analyse(*j.picture, *j.tools, j.follow_analysis); },
+                    slice.get());
 }
 
 bool PictureCoder::analysed(int slot) {

@@ -26,8 +26,8 @@ struct EncPictureJob {
   EncPicture* picture = nullptr;
   std::shared_ptr<const SliceTools> tools;
 
-  bool goes_on = true;       // filtering and writing follow the analysis row by row (see SliceCtx)
-  bool starts_over = false;  // the picture is analysed again, after later ones
+  bool follow_analysis = true;  // filtering and writing follow the analysis row by row (see SliceCtx)
+  bool starts_over = false;     // the picture is analysed again, after later ones
 
   AlignedVector<MbInfo> mbs;
   AlignedVector<MbFilterInfo> filter_info;

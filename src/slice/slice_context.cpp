@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <mutex>
 
 #include "bitstream/slice_header.h"
 #include "deblock/deblock.h"
 #include "settings/video_types.h"
 #include "slice/mb_setup.h"
 #include "slice/row_encoder.h"
+#include "slice/rows_behind.h"
 
 namespace h264out {
 namespace {
@@ -94,47 +94,51 @@ SliceCtx::SliceCtx(const CodingParams& params, const SliceInfo& division, int in
 
 SliceCtx::~SliceCtx() = default;
 
-// Work that follows the analysis, row by row from the top. One thread at a time does it: whichever has just
-// analysed a row.
-class SliceCtx::RowsBehind {
+// What follows the analysis of a slice, row by row: the loop filter and the entropy writer.
+class SliceCtx::RowFinisher {
  public:
-  enum class Until {
-    kAllRows,      // each row is done when it and the one below are analysed
-    kAllAnalysed,  // then the work stops, since the next picture waits for this one's analysis
-  };
-  RowsBehind(Until until, int rows, std::pmr::memory_resource* memory)
-      : until_(until), analysed_(static_cast<size_t>(rows), memory) {}
-
-  template <class Work>
-  void row_analysed(int row, const Work& work) {
-    std::unique_lock lock(mutex_);
-    analysed_[static_cast<size_t>(row)] = 1;
-    ++analysed_rows_;
-    if (busy_) return;
-    busy_ = true;
-    for (; may_do(next_); ++next_) {
-      lock.unlock();
-      work(static_cast<int>(next_));
-      lock.lock();
-    }
-    busy_ = false;
+  RowFinisher(SliceCtx& slice, const EncPicture& picture, bool follow_analysis)
+      : slice_(slice),
+        picture_(picture),
+        follow_analysis_(follow_analysis),
+        last_qp_(static_cast<size_t>(slice.info_.rows), slice.memory_),
+        qp_(slice.info_.qp),
+        filtered_(RowsBehind::Until::kAllRows, slice.info_.rows, slice.memory_),
+        written_(RowsBehind::Until::kAllAnalysed, slice.info_.rows, slice.memory_) {
+    // Where a picture has several slices, it is filtered later: their rows are analysed in another order.
+    const MbRecords& records = slice.records_;
+    if (follow_analysis && static_cast<size_t>(slice.info_.mb_count) == records.info.size())
+      filter_ = make_row_filter({&picture, {&slice.info_, 1}, records.info, records.filter}, slice.level_,
+                                slice.memory_);
   }
 
-  int rows_done() const { return static_cast<int>(next_); }  // when no thread works on them
+  // To be called by the thread that has analysed the row.
+  void row_analysed(int row) {
+    last_qp_[static_cast<size_t>(row)] = slice_.fill_filter_info(picture_, row, slice_.info_.qp, true);
+    filtered_.row_analysed(row, [this](int ready) { filter_row(ready); });
+    if (follow_analysis_)
+      written_.row_analysed(row, [this](int ready) { slice_.write_row(picture_, ready); });
+  }
+
+  bool has_filter() const { return filter_ != nullptr; }
+  int rows_written() const { return written_.rows_done(); }
 
  private:
-  bool may_do(size_t row) const {
-    const size_t rows = analysed_.size();
-    if (until_ == Until::kAllAnalysed) return analysed_rows_ < rows && analysed_[row] != 0;
-    return row < rows && analysed_[row] != 0 && analysed_[std::min(row + 1, rows - 1)] != 0;
+  void filter_row(int row) {
+    // So far, the row was filled in as if it began with the slice's QP. If the row before ended with another
+    // one, that is put right here.
+    if (qp_ != slice_.info_.qp) slice_.fill_filter_info(picture_, row, qp_, false);
+    qp_ = last_qp_[static_cast<size_t>(row)].value_or(qp_);
+    if (filter_) filter_->finish_row(row);
   }
 
-  const Until until_;
-  std::mutex mutex_;
-  std::pmr::vector<uint8_t> analysed_;
-  size_t analysed_rows_ = 0;
-  size_t next_ = 0;    // the first row that is not done
-  bool busy_ = false;  // a thread works on it
+  SliceCtx& slice_;
+  const EncPicture& picture_;
+  const bool follow_analysis_;
+  std::pmr::vector<std::optional<int>> last_qp_;  // that each row sends
+  int qp_;                                        // in front of the next row of filter_row()
+  Owned<RowFilter> filter_;
+  RowsBehind filtered_, written_;
 };
 
 void SliceCtx::start(const EncPicture& picture) {
@@ -147,53 +151,33 @@ void SliceCtx::start(const EncPicture& picture) {
   nal_ = slice_nal_header(picture);
 }
 
-void SliceCtx::analyse(const EncPicture& picture, const SliceTools& tools, bool goes_on) {
+void SliceCtx::analyse(const EncPicture& picture, const SliceTools& tools, bool follow_analysis) {
   start(picture);
   if (has_wide_samples(*picture.params))
-    analyse_rows(picture, tools, goes_on, contexts16_);
+    analyse_rows(picture, tools, follow_analysis, contexts16_);
   else
-    analyse_rows(picture, tools, goes_on, contexts8_);
+    analyse_rows(picture, tools, follow_analysis, contexts8_);
 }
 
 template <class Pixel>
-void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, bool goes_on,
+void SliceCtx::analyse_rows(const EncPicture& picture, const SliceTools& tools, bool follow_analysis,
                             Contexts<Pixel>& contexts) {
   const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
   std::pmr::vector<RowTotals> totals(static_cast<size_t>(info_.rows), memory_);
-  std::pmr::vector<std::optional<int>> last_qp(totals.size(), memory_);
-
-  // Where a picture has several slices, it is filtered later: their rows are analysed in another order.
-  Owned<RowFilter> filter;
-  if (goes_on && static_cast<size_t>(info_.mb_count) == records_.info.size())
-    filter = make_row_filter({&picture, {&info_, 1}, records_.info, records_.filter}, level_, memory_);
-  RowsBehind finished(RowsBehind::Until::kAllRows, info_.rows, memory_);
-  int qp = info_.qp;  // in front of the next row to be finished
-  const auto finish_row = [&](int row) {
-    // So far, the row was filled in as if it began with the slice's QP. If the row before ended with another
-    // one, that is put right here.
-    if (qp != info_.qp) fill_filter_info(picture, row, qp, false);
-    qp = last_qp[static_cast<size_t>(row)].value_or(qp);
-    if (filter) filter->finish_row(row);
-  };
-
   begin_writing(picture);
-  RowsBehind written(RowsBehind::Until::kAllAnalysed, info_.rows, memory_);
-  const auto write = [&](int row) { write_row(picture, row); };
-
+  RowFinisher finisher(*this, picture, follow_analysis);
   const auto code_row = [&](WavefrontRow& row) {
     Owned<SliceMbContext<Pixel>> mb = contexts.take([this] { return make_context<Pixel>(); });
     begin_picture(*mb, picture, tools, info_, index_, syntax);
     totals[static_cast<size_t>(row.index())] = encode_row(*mb, row, levels_of_row(row.index()));
     contexts.put_back(std::move(mb));
-    last_qp[static_cast<size_t>(row.index())] = fill_filter_info(picture, row.index(), info_.qp, true);
-    finished.row_analysed(row.index(), finish_row);
-    if (goes_on) written.row_analysed(row.index(), write);
+    finisher.row_analysed(row.index());
   };
   const int cells = info_.mb_count >> picture.params->seq.mb_adaptive_frame_field_flag;
   run_wavefront(pool_, {syntax.width, info_.first_column, cells}, std::ref(code_row), memory_);
 
-  report_.reconstructed = filter != nullptr;
-  written_rows_ = written.rows_done();
+  report_.reconstructed = finisher.has_filter();
+  written_rows_ = finisher.rows_written();
   for (const RowTotals& row : totals) {
     report_.bits += row.bits;
     report_.analysis.qp_sum += row.qp_sum;

@@ -65,9 +65,9 @@ class SliceCtx {
   // picture's references, QP, QP map and parameters are final, and its recon is written by analyse() alone.
   // An auxiliary picture comes with the parameters of a 4:0:0 sequence, and with alpha planes as its luma.
   //
-  // With `goes_on`, rows that are analysed are also written, and filtered if the slice is the whole picture,
-  // while later ones are still analysed. That is in vain if the analysis has to be repeated.
-  void analyse(const EncPicture& picture, const SliceTools& tools, bool goes_on = true);
+  // With `follow_analysis`, rows that are analysed are also written, and filtered if the slice is the whole
+  // picture, while later ones are still analysed. That is in vain if the analysis has to be repeated.
+  void analyse(const EncPicture& picture, const SliceTools& tools, bool follow_analysis = true);
   // Writes what analyse() has not written yet; once for each analyse().
   void write(const EncPicture& picture);
 
@@ -79,10 +79,10 @@ class SliceCtx {
  private:
   template <class Pixel>
   using Contexts = Spares<SliceMbContext<Pixel>>;  // one for each row that is coded at the same time
-  class RowsBehind;
+  class RowFinisher;
 
   template <class Pixel>
-  void analyse_rows(const EncPicture& picture, const SliceTools& tools, bool goes_on,
+  void analyse_rows(const EncPicture& picture, const SliceTools& tools, bool follow_analysis,
                     Contexts<Pixel>& contexts);
   template <class Pixel>
   Owned<SliceMbContext<Pixel>> make_context() const;
