@@ -105,9 +105,9 @@ TEST(IntraBlocks, AreCodedTogetherAsAlone) {
     expected.done = true;
     for (int block = 0; block < 16 && expected.done; ++block)
       expected.done = code_block(mb, expected, block % 4, block / 4);
-    for (int level = 1; level <= static_cast<int>(cpu_level(0)); ++level) {
+    for (int level = static_cast<int>(CpuLevel::sse41); level <= static_cast<int>(cpu_level(0)); ++level) {
       const auto code = residual_kernels<uint8_t>(static_cast<CpuLevel>(level)).code_i4x4;
-      if (code == nullptr) continue;
+      ASSERT_NE(code, nullptr) << "level " << level;
       Result found(mb);
       const IntraBlocks4x4 blocks = {.plane = mb.plane(),
                                      .step = sizeof(mb.picture[0]),
