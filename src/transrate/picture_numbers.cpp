@@ -18,41 +18,57 @@ constexpr int32_t kLongestGap = 500;
 int32_t PictureNumbers::next(const Picture& picture) {
   begins_ = false;
   if (picture.second_field) {
+    if (picture.order_count != last_count_) count_fields();
     ++coded_;
     return last_ + 1;
   }
   coded_ += coded_ & 1;  // a field that has stayed alone counts as a frame
-  // Order counts of most streams rise by 2 for each frame, those of others by 1. The latter are known by odd
-  // counts.
-  if ((picture.order_count & 1) != 0 && std::exchange(shift_, 1) == 0)
-    taken_ = 0;  // positions had other steps
+  last_count_ = picture.order_count;
   constexpr int32_t kFarthest = 1 << 28;
-  const int32_t order_count = std::clamp(picture.order_count, -kFarthest, kFarthest);
+  int32_t order_count = std::clamp(picture.order_count, -kFarthest, kFarthest);
+  // Order counts of most streams rise by 2 for each frame, those of others by 1. The latter are known by odd
+  // counts, which the others only have in second fields.
+  if ((order_count & 1) != 0) {
+    if (counts_fields_)
+      --order_count;  // of the first field, which is lost
+    else if (std::exchange(shift_, 1) == 0)
+      taken_ = 0;  // positions had other steps
+  }
   if (picture.idr || !begun_) {
     begin(order_count);
-  } else if (leading_ && order_count < first_count_) {
+  } else if (leading_ && order_count < base_count_) {
     last_ = coded_;
   } else {
     // Everything before this picture is shown before it, too.
-    if (std::exchange(leading_, false)) base_ = coded_ - kFrame - first_count_ * (1 << shift_);
-    last_ = std::min(base_ + order_count * (1 << shift_), coded_ + kLongestGap);
+    if (std::exchange(leading_, false)) base_ = coded_ - kFrame;
+    last_ = std::min(base_ + (order_count - base_count_) * (1 << shift_), coded_ + kLongestGap);
     // Another stream has been joined on, or the IDR picture is lost with which the order counts began anew.
     if (last_ < std::max(first_, coded_ - kMostHeldBack) || (taken_ & bit_of(last_)) != 0) begin(order_count);
   }
   taken_ = (taken_ | bit_of(last_)) >> 1;  // coded_ moves on by a frame
   if (picture.restarts_counts) {
     base_ = last_;
-    first_count_ = 0;
+    base_count_ = 0;
   }
   end_ = std::max(end_, last_ + kFrame);
   coded_ += picture.field ? 1 : kFrame;
   return last_;
 }
 
+// The two fields of a frame have different counts, so these rise by 2 for each frame. If an odd one has told
+// otherwise, it belonged to a second field without a first one. Then positions go on from the last frame.
+void PictureNumbers::count_fields() {
+  counts_fields_ = true;
+  if (std::exchange(shift_, 0) == 0) return;
+  base_ = last_;
+  base_count_ = last_count_;
+  taken_ = 0;
+}
+
 void PictureNumbers::begin(int32_t order_count) {
   coded_ = std::max(coded_, end_);
   first_ = last_ = coded_;
-  first_count_ = order_count;
+  base_count_ = order_count;
   taken_ = 0;
   begun_ = begins_ = leading_ = true;
 }

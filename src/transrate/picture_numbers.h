@@ -26,22 +26,28 @@ class PictureNumbers {
   bool begins() const { return begins_; }
 
   // Order counts may have another step from here on.
-  void begin_sequence() { shift_ = 0; }
+  void begin_sequence() {
+    shift_ = 0;
+    counts_fields_ = false;
+  }
   // The next picture is the first of another run.
   void begin_run() { *this = {}; }
 
  private:
+  void count_fields();
   void begin(int32_t order_count);
   uint64_t bit_of(int32_t position) const;
 
-  int32_t coded_ = 0;        // position of the next picture if pictures were shown in coding order
-  int32_t end_ = 0;          // behind all pictures so far
-  int32_t base_ = 0;         // position of order count 0
-  int32_t last_ = 0;         // position of the last frame
-  int32_t first_ = 0;        // position of the last IDR picture, or of the first picture of the run
-  int32_t first_count_ = 0;  // its order count
-  uint64_t taken_ = 0;       // positions of the last pictures, one bit for each frame
+  int32_t coded_ = 0;       // position of the next picture if pictures were shown in coding order
+  int32_t end_ = 0;         // behind all pictures so far
+  int32_t base_ = 0;        // position from which the others are counted
+  int32_t base_count_ = 0;  // its order count
+  int32_t last_ = 0;        // position of the last frame
+  int32_t last_count_ = 0;  // its order count, or that of its first field
+  int32_t first_ = 0;       // position of the last IDR picture, or of the first picture of the run
+  uint64_t taken_ = 0;      // positions of the last pictures, one bit for each frame
   int shift_ = 0;
+  bool counts_fields_ = false;  // each field has an order count of its own
   bool begun_ = false, begins_ = false;
   bool leading_ = false;  // pictures may follow that are shown before the first one
 };

@@ -152,6 +152,26 @@ TEST(PictureNumbers, FollowTheDisplay) {
                         {.restarts_counts = true, .order_count = 2},
                         {.order_count = 2}}),
             (Numbers{0, 1, 2, 4}));
+  EXPECT_EQ(
+      numbers_of({{.order_count = 100}, {.order_count = 102}, {.order_count = 103}, {.order_count = 104}}),
+      (Numbers{0, 2, 6, 8}))
+      << "that counts rise by 1 shows late";
+
+  const auto field = [](int32_t order_count) {
+    return PictureNumbers::Picture{.field = true, .order_count = order_count};
+  };
+  const auto second = [](int32_t order_count) {
+    return PictureNumbers::Picture{.field = true, .second_field = true, .order_count = order_count};
+  };
+  EXPECT_EQ(numbers_of({field(0), second(1), field(6), second(7), field(3), field(4), second(5), field(8)}),
+            (Numbers{0, 1, 6, 7, 2, 4, 5, 8}))
+      << "a first field is lost";
+  EXPECT_EQ(numbers_of({field(31), field(32), second(33), field(38), second(39), field(34), field(36)}),
+            (Numbers{0, 2, 3, 8, 9, 4, 6}))
+      << "begins with a second field";
+  EXPECT_EQ(numbers_of({{.idr = true}, field(3), second(3), field(1), second(1), {.order_count = 2}}),
+            (Numbers{0, 6, 7, 2, 3, 4}))
+      << "both fields of a frame have the same count";
 }
 
 }  // namespace
