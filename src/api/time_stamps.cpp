@@ -80,6 +80,7 @@ void TimeStamps::begin(const FrameTimeStamp& host_time) {
 PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* host_time) {
   const int32_t shown = record.presentation_count;
   const bool anchor = record.picture_type == kPictureI || record.picture_type == kPictureP;
+  decoding_delay_ = std::max(decoding_delay_, record.output_delay);
   int32_t decoded;
   if (anchor) {
     // An anchor is decoded when the one before it is shown. Where fields are coded, each of them consists of

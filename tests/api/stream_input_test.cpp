@@ -232,9 +232,11 @@ TEST(CodedStreams, TakeTurnsWithFrames) {
 }
 
 // The stream is cut out of a longer one. It begins with an I picture and B pictures that are shown before it.
-// It comes twice, without anything in between that would tell its end.
+// It comes twice, without anything in between that would tell its end. The session itself has no B pictures.
 TEST(CodedStreams, TakeTheirPlaceInTimeFromAnyPicture) {
   EncoderSettings settings = settings_with_b_frames();
+  settings.reordering_delay = 4;
+  settings.b_slice_reference = settings.b_slice_pyramid = 1;
   settings.idr_interval = 6;
   settings.idr_frequency = settings.adaptive_b_frames = settings.vcsd_mode = 0;
   Session source(settings);
@@ -249,6 +251,7 @@ TEST(CodedStreams, TakeTheirPlaceInTimeFromAnyPicture) {
   for (auto unit = units.begin() + first; unit != units.end(); ++unit)
     cut.insert(cut.end(), unit->begin(), unit->end());
 
+  settings.reordering_delay = 1;
   for (uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
     Session session(settings);
     session.put_frames(2, 4);
