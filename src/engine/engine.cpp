@@ -252,6 +252,7 @@ void CVideoEncoderAVC::end_stream() {
 
 bool CVideoEncoderAVC::CollectUserData(std::span<const uint8_t> stream, const HostUserDataItem*& list) {
   if (!run_ || IsOwnThread() || run_->failed()) return false;
+  end_stream();  // not later: if memory runs out there, the list is lost
   return run_->streams(memory_).collect_user_data(stream, list);
 }
 

@@ -697,15 +697,26 @@ std::atomic<int64_t> mallocs_left;
 void* scarce_malloc(size_t size) {
   return --mallocs_left == 0 ? nullptr : std::malloc(size);
 }
+void check_complaint(const char* format, ...) {
+  EXPECT_EQ(std::strstr(format, "invalid"), nullptr) << format;
+}
 HostFunction scarce_host(const char* name) {
   if (std::strcmp(name, "malloc") == 0) return reinterpret_cast<HostFunction>(scarce_malloc);
+  if (std::strcmp(name, "err_printf") == 0) return reinterpret_cast<HostFunction>(check_complaint);
   return std::strcmp(name, "free") == 0 ? reinterpret_cast<HostFunction>(std::free) : silent_host(name);
 }
 
-// A shortage either does no harm, or a call fails. What is delivered has its own place in time.
+// A shortage either does no harm, or a call fails. What is delivered has its own place in time. The first
+// frame ends the coded stream, and takes user data from another one, which have to outlive that.
 TEST(CodedStreams, SurviveEveryShortageOfMemory) {
   const Clip clip(1, quick_settings(), 3);
-  const EncoderSettings settings = quick_settings();
+  EncoderSettings settings = quick_settings();
+  settings.stream_type = 1;  // has user data
+  const std::string sei =
+      std::string("\0\0\1\6\5\20", 6) + "sixteen letters." + std::string("\x80\0\0\1\t", 5);
+  ExternalData user_data = {H264OUT_EXTERNAL_STREAM, H264OUT_STREAM_USER_DATA,
+                            static_cast<uint32_t>(sei.size()), sei.data(), nullptr};
+  void* const of_first_frame[] = {&user_data};
   bool ran_out = true;
   for (int64_t i = 1; ran_out; ++i) {
     mallocs_left = INT64_MAX;
@@ -718,7 +729,9 @@ TEST(CodedStreams, SurviveEveryShortageOfMemory) {
     mallocs_left = i;
     bool put = h264OutVideoPutFrame(encoder.get(), nullptr, 0, 0, 0, 0, H264OUT_FRAME_EXTERNAL_DATA,
                                     records) == H264OUT_OK;
-    for (int frame = 0; frame < 3; ++frame) put &= SmallPicture(2, frame).put(encoder.get()) == H264OUT_OK;
+    for (int frame = 0; frame < 3; ++frame)
+      put &= SmallPicture(2, frame).put(encoder.get(), frame == 0 ? H264OUT_FRAME_EXTERNAL_DATA : 0,
+                                        of_first_frame) == H264OUT_OK;
     const bool done = h264OutVideoDone(encoder.get(), 0) == H264OUT_OK;
     ran_out = mallocs_left <= 0;
     const bool good = put && done;
