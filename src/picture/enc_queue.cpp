@@ -154,7 +154,8 @@ StreamTimes CEncQueue::CountStreamPicture(const StreamPlace& place) {
   if (place.idr || display_time == stream_begin_) show_behind_all(output_delay);
   StreamTimes times = leave_buffer(output_delay, duration, place.idr);
   times.display_time = display_time;
-  stream_end_ = std::max(stream_end_, display_time + duration);
+  // A field that stays alone counts as a frame.
+  stream_end_ = std::max(stream_end_, display_time + (place.second_field ? 1 : 2));
   stream_ticks_ += duration;
   if (!place.second_field) ++frames_taken_;
   times.display_number = first_number_ + place.display;

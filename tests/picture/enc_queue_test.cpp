@@ -142,6 +142,10 @@ TEST(EncQueue, ShowsFramesBehindAStream) {
   const EncPicture& picture = *queue.NextPicture();
   EXPECT_EQ(picture.tick_position, 4u);
   EXPECT_EQ(picture.ticks_since_bp + picture.output_delay, 8 + 4u);
+
+  queue.BeginStream();
+  queue.CountStreamPicture({.field = true, .idr = true});
+  EXPECT_EQ(queue.EndStream(), 2u) << "the second field is lost";
 }
 
 TEST(EncQueue, CameraFormatsCycleThroughThreeIds) {
