@@ -153,6 +153,7 @@ void PassThrough::begin_picture() {
                                      .restarts_counts = slice_.nal.ref_idc != 0 && restarts_counts(header),
                                      .field = header.field_pic_flag,
                                      .second_field = second_field,
+                                     .in_coding_order = slice_.seq->pic_order_cnt_type == 2,
                                      .order_count = std::min(counts_.top, counts_.bottom)});
 }
 

@@ -28,7 +28,7 @@ int32_t PictureNumbers::next(const Picture& picture) {
   int32_t order_count = std::clamp(picture.order_count, -kFarthest, kFarthest);
   // Order counts of most streams rise by 2 for each frame, those of others by 1. The latter are known by odd
   // counts, which the others only have in second fields.
-  if ((order_count & 1) != 0) {
+  if ((order_count & 1) != 0 && !picture.in_coding_order) {
     if (counts_fields_)
       --order_count;  // of the first field, which is lost
     else if (std::exchange(shift_, 1) == 0)
@@ -41,14 +41,16 @@ int32_t PictureNumbers::next(const Picture& picture) {
   } else {
     // Everything before this picture is shown before it, too.
     if (std::exchange(leading_, false)) base_ = coded_ - kFrame;
-    last_ = std::min(base_ + (order_count - base_count_) * (1 << shift_), coded_ + kLongestGap);
+    const int32_t distance = (order_count - base_count_) * (1 << shift_);
+    last_ = std::min(base_ + distance + (distance & 1), coded_ + kLongestGap);  // in whole frames
     // Another stream has been joined on, or the IDR picture is lost with which the order counts began anew.
     if (last_ < std::max(first_, coded_ - kMostHeldBack) || (taken_ & bit_of(last_)) != 0) begin(order_count);
   }
   taken_ = (taken_ | bit_of(last_)) >> 1;  // coded_ moves on by a frame
-  if (picture.restarts_counts) {
+  // Those of type 2 rise by 1 or 2 for each frame (clause 8.2.1.3), so they only count from the last one.
+  if (picture.restarts_counts || picture.in_coding_order) {
     base_ = last_;
-    base_count_ = 0;
+    base_count_ = picture.restarts_counts ? 0 : order_count;
   }
   end_ = std::max(end_, last_ + kFrame);
   coded_ += picture.field ? 1 : kFrame;

@@ -16,7 +16,8 @@ class PictureNumbers {
     bool restarts_counts = false;  // see restarts_counts()
     bool field = false;
     bool second_field = false;
-    int32_t order_count = 0;  // the lower one of a frame, before a restart
+    bool in_coding_order = false;  // its order count is of type 2
+    int32_t order_count = 0;       // the lower one of a frame, before a restart
   };
 
   // Returns the position of the picture, counted from the first one of the run. No picture lies before that

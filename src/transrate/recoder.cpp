@@ -74,6 +74,7 @@ void Recoder::describe_picture() {
                                  .restarts_counts = picture.reference && restarts_counts(first.header),
                                  .field = info_.field,
                                  .second_field = info_.second_field,
+                                 .in_coding_order = seq_->pic_order_cnt_type == 2,
                                  .order_count = picture.frame->order_count(picture.structure)});
 }
 

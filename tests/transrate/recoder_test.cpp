@@ -172,6 +172,13 @@ TEST(PictureNumbers, FollowTheDisplay) {
   EXPECT_EQ(numbers_of({{.idr = true}, field(3), second(3), field(1), second(1), {.order_count = 2}}),
             (Numbers{0, 6, 7, 2, 3, 4}))
       << "both fields of a frame have the same count";
+
+  const auto type_2 = [](int32_t order_count) {
+    return PictureNumbers::Picture{.in_coding_order = true, .order_count = order_count};
+  };
+  EXPECT_EQ(numbers_of({type_2(0), type_2(2), type_2(3), type_2(4), type_2(6), type_2(10), type_2(2)}),
+            (Numbers{0, 2, 4, 6, 8, 12, 14}))
+      << "two pictures are lost, the second one an IDR picture";
 }
 
 }  // namespace
