@@ -17,7 +17,8 @@ uint32_t converter_code(int32_t value, std::initializer_list<std::pair<int32_t, 
   return 0;
 }
 
-CscColour coded_colour(const VuiParams& vui) {
+CscColour coded_colour(const CodingParams& params) {
+  const VuiParams& vui = params.seq.vui;
   CscColour colour;
   colour.primaries = converter_code(vui.colour_primaries, {{kColourBt470M, CSC_PRIMARIES_BT470M},
                                                            {kColourBt470BG, CSC_PRIMARIES_BT470BG},
@@ -34,6 +35,10 @@ CscColour coded_colour(const VuiParams& vui) {
                                                            {kColourSmpte170M, CSC_MATRIX_BT601},
                                                            {kColourSmpte240M, CSC_MATRIX_SMPTE240M},
                                                            {kColourBt2020, CSC_MATRIX_BT2020}});
+  // Players take a small picture for one of standard definition if its stream names no matrix.
+  constexpr int32_t kMostColumns = 720;
+  if (vui.matrix_coefficients == kColourUnspecified && params.luma.width <= kMostColumns)
+    colour.matrix = CSC_MATRIX_BT601;
   return colour;
 }
 
@@ -154,7 +159,7 @@ CscFrameDesc InputPreparation::destination(const src_frame_c& frame) const {
   to.width = static_cast<uint32_t>(params_.luma.width);
   to.height = static_cast<uint32_t>(params_.luma.height);
   to.flags = CSC_FRAME_PROGRESSIVE;
-  to.colour = coded_colour(params_.seq.vui);
+  to.colour = coded_colour(params_);
   // The converter expects Cr before Cb.
   to.plane = {frame.planes.plane<uint8_t>(0), frame.planes.plane<uint8_t>(2), frame.planes.plane<uint8_t>(1)};
   to.line_size = {params_.luma.stride * sample_size, params_.chroma.stride * sample_size,

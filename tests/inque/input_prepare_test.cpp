@@ -126,17 +126,22 @@ TEST(InputFields, KeepTheirColoursApart) {
   }
 }
 
-// Blue tells the matrices of Table E-5 apart.
+// Blue tells the matrices of Table E-5 apart. Where the stream names none, the width decides, as in players.
 TEST(InputColours, FollowTheMatrixOfTheStream) {
-  for (const auto& [matrix_coefficients, luma] :
-       {std::pair{1, 31}, {4, 40}, {5, 41}, {6, 41}, {7, 35}, {9, 29}}) {
+  struct Case {
+    int32_t matrix_coefficients, width, luma;
+  };
+  for (const auto& [matrix_coefficients, width, luma] :
+       {Case{1, 64, 31}, Case{4, 64, 40}, Case{5, 64, 41}, Case{6, 64, 41}, Case{7, 64, 35}, Case{9, 64, 29},
+        Case{kColourUnspecified, 720, 41}, Case{kColourUnspecified, 722, 31}}) {
     InternalSettings settings = quick_settings();
+    settings.Profile = kProfileMain;
     settings.MatrixCoefficients = matrix_coefficients;
-    const auto params = coding_params(settings, 64, 64);
+    const auto params = coding_params(settings, width, 64);
     ASSERT_EQ(params->seq.vui.matrix_coefficients, matrix_coefficients);
-    std::vector<uint8_t> samples(64 * 64 * 4);
+    std::vector<uint8_t> samples(static_cast<size_t>(width * 64 * 4));
     for (size_t i = 0; i < samples.size(); i += 4) samples[i] = 255;
-    TestPicture picture(64, 64);
+    TestPicture picture(width, 64);
     picture.request.frame.fourcc = csc_fourcc("BGRA");
     picture.request.frame.plane[0] = samples.data();
 
@@ -144,7 +149,7 @@ TEST(InputColours, FollowTheMatrixOfTheStream) {
     SharedThreadPool pool(0, memory);
     src_frame_c frame(*params, memory, memory);
     ASSERT_EQ(InputPreparation(*params, pool, memory).Prepare(picture.request, frame), CscResult::kOk);
-    EXPECT_EQ(*frame.planes.plane<uint8_t>(0), luma) << matrix_coefficients;
+    EXPECT_EQ(*frame.planes.plane<uint8_t>(0), luma) << matrix_coefficients << ", " << width;
   }
 }
 
