@@ -113,7 +113,8 @@ H264OUT_API int32_t h264OutVideoPutFrameV(EncoderInstance* encoder, FrameDescrip
    - Values are not checked: one that is out of range becomes the nearest that is allowed, and the
      result is H264OUT_OK.
    - Vectors that reach further than the parameter sets have announced wait for that IDR picture too.
-   - A change between the limited and the full range makes the next frame an IDR picture.
+   - A change between the limited and the full range makes the next frame an IDR picture. Another matrix
+     does so with the next frame in RGB, whose samples follow from it.
    - Where a new constant rate would overflow its buffer at the change, its first bits are due after
      a pause; a buffer that grows in step with the rate needs none. */
 H264OUT_API int32_t h264OutVideoUpdateSettings(EncoderInstance* encoder, const EncoderSettings* settings);

@@ -152,8 +152,9 @@ bool CVideoEncoderAVC::SetSettings(InternalSettings settings, const FrameInfo& f
 bool CVideoEncoderAVC::UpdateSettings(InternalSettings settings) {
   if (!make_valid(settings, frame_)) return false;
   if (run_) {
+    const CodingParamsPtr params = derive_coding_params(settings, frame_, {}, memory_);
     run_->changes.queue(settings, run_->source.NextInputNumber());
-    run_->source.Update(settings);
+    run_->source.Update(*params);
   }
   settings_ = settings;
   return true;

@@ -109,14 +109,15 @@ InputPreparation::InputPreparation(const CodingParams& params, SharedThreadPool&
   if (!context_) throw OutOfMemory();
   options_.threads = params.settings.NumThreads;
   options_.pool = &pool;
-  Update(params.settings);
+  Update(params);
 }
 
-void InputPreparation::Update(const InternalSettings& settings) {
+void InputPreparation::Update(const CodingParams& params) {
   static constexpr uint32_t kModes[] = {CSC_FIELDS_KEPT, CSC_FIELDS_EVEN_ROWS, CSC_FIELDS_ODD_ROWS,
                                         CSC_FIELDS_BLENDED, CSC_FIELDS_KEPT};
-  options_.chroma_v_mode = kModes[settings.DeinterlaceSource];
-  range_conversion_ = settings.PixelRangeConversion;
+  colour_ = coded_colour(params);
+  options_.chroma_v_mode = kModes[params.settings.DeinterlaceSource];
+  range_conversion_ = params.settings.PixelRangeConversion;
 }
 
 CscResult InputPreparation::Prepare(const EncodeRequest& request, src_frame_c& frame) {
@@ -159,7 +160,7 @@ CscFrameDesc InputPreparation::destination(const src_frame_c& frame) const {
   to.width = static_cast<uint32_t>(params_.luma.width);
   to.height = static_cast<uint32_t>(params_.luma.height);
   to.flags = CSC_FRAME_PROGRESSIVE;
-  to.colour = coded_colour(params_);
+  to.colour = colour_;
   // The converter expects Cr before Cb.
   to.plane = {frame.planes.plane<uint8_t>(0), frame.planes.plane<uint8_t>(2), frame.planes.plane<uint8_t>(1)};
   to.line_size = {params_.luma.stride * sample_size, params_.chroma.stride * sample_size,

@@ -16,8 +16,10 @@ class InputPreparation {
   // `params`, `pool` and `memory` outlive it. Throws OutOfMemory.
   InputPreparation(const CodingParams& params, SharedThreadPool& pool, std::pmr::memory_resource* memory);
 
-  // Sets the range conversion and deinterlacing of the frames that follow.
-  void Update(const InternalSettings& settings);
+  // Sets the colours, range conversion and deinterlacing of the frames that follow.
+  void Update(const CodingParams& params);
+  // Of the coded pictures: a CscMatrix. Samples of frames in RGB or CIE XYZ follow from it.
+  uint32_t matrix() const { return colour_.matrix; }
 
   // Returns kInvalid for an unknown pixel format, and for a size or planes that do not fit it.
   CscResult Prepare(const EncodeRequest& request, src_frame_c& frame);
@@ -28,6 +30,7 @@ class InputPreparation {
   const CodingParams& params_;
   CscContextPtr context_;
   CscOptions options_;
+  CscColour colour_;  // of the coded pictures
   int32_t range_conversion_ = 0;
 };
 

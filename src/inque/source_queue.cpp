@@ -46,6 +46,12 @@ CpuLevel kernel_level(const CodingParams& params) {
   return cpu_level(params.settings.CpuOpt);
 }
 
+// Returns true for RGB and CIE XYZ, whose samples are converted with the matrix that the stream names.
+bool needs_matrix(uint32_t fourcc) {
+  const CscFourcc* const code = csc_find_fourcc(fourcc);
+  return code != nullptr && csc_format_info(code->format).model != CscModel::kYcc;
+}
+
 }  // namespace
 
 src_queue_c::src_queue_c(const SessionParams& session, SharedThreadPool& pool, Bell& bell,
@@ -85,7 +91,7 @@ src_queue_c::Result src_queue_c::PutFrame(const EncodeRequest& request) {
     src_frame_c* const frame = take_slot();
     if (!frame) return kFailed;
     if (const Result result = fill(*frame, request); result != kOk) return result;
-    accept(*frame);
+    accept(*frame, request);
   } catch (const std::bad_alloc&) {
     return kFailed;
   }
@@ -99,10 +105,12 @@ src_queue_c::Result src_queue_c::PutFrame(const EncodeRequest& request) {
   return failed_ ? kFailed : kOk;
 }
 
-void src_queue_c::Update(const InternalSettings& settings) {
-  preparation_.Update(settings);
-  masking_.Update(settings);
-  full_range_ = settings.VideoFullRange;
+void src_queue_c::Update(const CodingParams& params) {
+  const uint32_t matrix = preparation_.matrix();
+  preparation_.Update(params);
+  if (preparation_.matrix() != matrix) new_matrix_ = true;
+  masking_.Update(params.settings);
+  full_range_ = params.settings.VideoFullRange;
 }
 
 // Only the host's thread takes slots, so a slot that is free here stays free until the frame is accepted.
@@ -145,11 +153,12 @@ src_queue_c::Result src_queue_c::fill(src_frame_c& frame, const EncodeRequest& r
   }
 }
 
-void src_queue_c::accept(src_frame_c& frame) {
+void src_queue_c::accept(src_frame_c& frame, const EncodeRequest& request) {
   const InternalSettings& settings = params_->settings;
   frame.input_number = next_number_++;
-  frame.changes_range = std::exchange(last_full_range_, full_range_) != full_range_;
-  if (frame.changes_range) frame.type_request = kRequestIdr;  // whatever the host has asked for
+  frame.changes_colours = std::exchange(last_full_range_, full_range_) != full_range_;
+  if (needs_matrix(request.frame.fourcc) && std::exchange(new_matrix_, false)) frame.changes_colours = true;
+  if (frame.changes_colours) frame.type_request = kRequestIdr;  // whatever the host has asked for
   // Top and bottom fields also alternate across a flush.
   frame.pic_struct = pic_struct_of_frame(settings, flushed_frames_ + frame.input_number, frame.pic_struct);
   frame.field_count = field_count_of(frame.pic_struct);
@@ -215,9 +224,9 @@ void src_queue_c::place(src_frame_c& frame) {
 // Decides a frame's type and puts it into coding order.
 void src_queue_c::arrange(src_frame_c& frame) {
   if (!frame.is_given()) order_.Measure(frame);
-  // Coded behind the IDR picture, the frames before it would be taken for frames of the new range. Those that
-  // lead the first intra frame, which has number 0 at the latest, have no other anchor than themselves.
-  if (frame.changes_range) finish_group(frame.input_number <= 0);
+  // Coded behind the IDR picture, the frames before it would be taken for frames of the new colours. Those
+  // that lead the first intra frame, which has number 0 at the latest, have no other anchor than themselves.
+  if (frame.changes_colours) finish_group(frame.input_number <= 0);
   types_.Decide(frame);
   hand_over_user_data(frame);
   if (frame.idr && params_->settings.LeadingBFrames == 0) finish_group(false);

@@ -55,8 +55,8 @@ class src_queue_c {
 
   // Changes how the frames that follow are converted and measured. If they change between limited and full
   // range, the first of them becomes an IDR frame, because only a new sequence parameter set can announce
-  // that.
-  void Update(const InternalSettings& settings);
+  // that. If the matrix changes, the first one in RGB or CIE XYZ does.
+  void Update(const CodingParams& params);
 
   // Ends the input: all frames so far become ready. Returns without waiting for the loop. More frames may
   // follow; they begin with an IDR picture. Throws std::bad_alloc if the look-ahead has run out of memory, so
@@ -84,7 +84,7 @@ class src_queue_c {
  private:
   src_frame_c* take_slot();
   Result fill(src_frame_c& frame, const EncodeRequest& request);
-  void accept(src_frame_c& frame);
+  void accept(src_frame_c& frame, const EncodeRequest& request);
   void start_look_ahead();
   void decide_arrived();
   void place(src_frame_c& frame);
@@ -111,6 +111,7 @@ class src_queue_c {
   int32_t flushed_frames_ = 0;  // before the last flush
   uint32_t next_tick_;
   int32_t full_range_, last_full_range_;  // of the next frame, and of the one before
+  bool new_matrix_ = false;               // since the last frame in RGB or CIE XYZ
 
   // Only the look-ahead uses these. It is one task at a time; while there is none, the host's thread may. But
   // MeasureLuma() is called at any time, for frames that have not arrived yet.

@@ -39,7 +39,7 @@ class src_frame_c final : public SourceFrame {
   bool is_given() const { return !given_access_unit.empty(); }
 
   int32_t chapter_distance = -1;  // frames until the next chapter point; -1: none
-  bool changes_range = false;     // its samples have another range than those of the frame before
+  bool changes_colours = false;   // it needs parameter sets that name another range or matrix
 
   int32_t level = 0;  // of a B frame in the hierarchy of references
   bool intra_is_measured = false;

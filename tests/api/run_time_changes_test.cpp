@@ -234,6 +234,47 @@ TEST(RunTimeChanges, ReachTheInputQueue) {
     EXPECT_NE(run(settings, changed).back(), constant.back());
 }
 
+// Blue frames in RGB change with the matrix that the stream names, grey ones in Y'CbCr don't depend on it.
+TEST(RunTimeChanges, AMatrixHoldsFromTheNextRgbFrameOn) {
+  EncoderSettings settings = quick_settings();
+  settings.idr_interval = 300;
+  settings.reordering_delay = 3;
+  settings.quant_pI = settings.quant_pP = settings.quant_pB = 4;
+  settings.matrix_coefficients = 1;
+  EncoderSettings changed = settings;
+  changed.matrix_coefficients = 6;
+  std::vector<uint8_t> sets(1000);
+  auto size = static_cast<uint32_t>(sets.size());
+  ASSERT_EQ(h264OutVideoGetParSets(nullptr, &changed, sets.data(), &size), H264OUT_OK);
+  sets.resize(size);
+
+  constexpr size_t kPixels = SmallPicture::kWidth * SmallPicture::kHeight;
+  const std::vector<uint32_t> blue(kPixels, 0xFF0000FF);
+  const std::vector<uint8_t> grey(SmallPicture::kSize, 128);
+  WatchedSession session(settings);
+  const auto put = [&](const void* samples, uint32_t fourcc) {
+    EXPECT_EQ(h264OutVideoPutFrame(session.encoder(), samples, 0, SmallPicture::kWidth, SmallPicture::kHeight,
+                                   fourcc, 0, nullptr),
+              H264OUT_OK);
+  };
+  for (int i = 0; i < 12; ++i) {
+    if (i == 5) session.update(changed);
+    if (i == 5 || i == 6)
+      put(grey.data(), H264OUT_FOURCC_I420);
+    else
+      put(blue.data(), H264OUT_FOURCC_BGRA);
+  }
+  session.done();
+  const std::vector<std::vector<uint8_t>> units = session.stream.access_units();
+  const std::vector<uint8_t> pictures = decoded_pictures(session.stream.bytes);
+  ASSERT_EQ(units.size(), 12u);
+  ASSERT_EQ(pictures.size(), 12 * SmallPicture::kSize);
+  for (size_t i = 0; i < units.size(); ++i) {
+    EXPECT_EQ(contains_bytes(units[i], sets), i == 7) << i;
+    EXPECT_NEAR(pictures[i * SmallPicture::kSize], i < 5 ? 31 : i < 7 ? 128 : 41, 1) << i;
+  }
+}
+
 // Camera formats send parameter sets only once, and a decoder must not go on with the old ones.
 TEST(RunTimeChanges, NewParameterSetsAreSent) {
   EncoderSettings settings;

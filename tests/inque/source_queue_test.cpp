@@ -128,7 +128,7 @@ TEST(SourceQueue, NeitherLosesFramesNorHangs) {
           picture.request.pic_struct = static_cast<uint8_t>(wishes() % 9);
           if (wishes() % 16 == 0) {
             range.VideoFullRange ^= 1;
-            queue.Update(range);
+            queue.Update(*coding_params(range, 64, 96));
           }
           EXPECT_EQ(queue.PutFrame(picture.request), src_queue_c::kOk);
         }
