@@ -1,6 +1,7 @@
 #include "settings/host_settings.h"
 
 #include <optional>
+#include <utility>
 
 #include "settings/convert.h"
 #include "settings/frame_rate.h"
@@ -118,7 +119,13 @@ void set_performance(EncoderSettings* settings, int32_t level) {
   if (!settings) return;
   settings->video_type = settings_video_type_from_code(settings->video_type);
   apply_performance_level(*settings, level);
-  check_with_preset(preset_or_baseline(settings->video_type), *settings, check_printers(nullptr), true, true);
+  const Preset& preset = preset_or_baseline(settings->video_type);
+  const int32_t wanted = settings->interlace_mode;
+  check_with_preset(preset, *settings, check_printers(nullptr), true, true);
+  // Nobody hears this check. If the level has no interlaced video, the host's next one finds that, too, and
+  // says so.
+  const int32_t repaired = std::exchange(settings->interlace_mode, wanted);
+  if (!accepted(preset, *settings)) settings->interlace_mode = repaired;
 }
 
 }  // namespace h264out

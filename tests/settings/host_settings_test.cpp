@@ -126,5 +126,17 @@ TEST(HostSettings, PerformanceLevelsChangeReferencesAndSearchRange) {
   }
 }
 
+TEST(HostSettings, FieldsBecomeProgressiveWithAMessageAlsoAfterAPerformanceLevel) {
+  EncoderSettings s;
+  default_settings(H264OUT_TYPE_HIGH, 1920, 1080, 25, H264OUT_INTERLACED, nullptr, &s, nullptr);
+  s.level_id = 50;
+  set_performance(&s, 9);
+  reset_messages();
+  EXPECT_EQ(check_host_settings(test_host, &s, 0), SettingsResult::kValid);
+  EXPECT_EQ(s.interlace_mode, H264OUT_PROGRESSIVE);
+  ASSERT_EQ(others.size(), 1u);
+  EXPECT_EQ(others[0], "Picture mode was set to progressive due to level restrictions.");
+}
+
 }  // namespace
 }  // namespace h264out
