@@ -41,7 +41,8 @@ bool has_whole_chroma_lines(uint32_t fourcc, int32_t line_size) {
   const CscFourcc* const code = csc_find_fourcc(fourcc);
   if (code == nullptr || code->placement == CscFourcc::kAligned) return true;
   const CscFormatInfo& format = csc_format_info(code->format);
-  return format.planes() == 1 || line_size % (format.group_bytes * format.chroma_h / format.luma_h) == 0;
+  return format.planes() == 1 || format.chroma_h == format.luma_h ||
+         line_size % (format.group_bytes * format.chroma_h / format.luma_h) == 0;
 }
 
 // Rounds an odd size down. If the planes of a frame lie in one piece, their positions follow from its real

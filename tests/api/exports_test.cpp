@@ -286,7 +286,7 @@ TEST_F(Exports, GiveEveryFrameBack) {
 TEST_F(Exports, ChangeNothingInADescriptorButAnOddSize) {
   const Encoder encoder = make_encoder(settings_for_tests());
   ASSERT_EQ(h264OutVideoInit(encoder.get(), &stream_, 0, nullptr), H264OUT_OK);
-  const std::vector<uint8_t> samples(3 * (kWidth + 1) * (kHeight + 1));
+  const std::vector<uint8_t> samples(6 * (kWidth + 2) * (kHeight + 1));
   FrameDescriptor frame{};
   frame.plane[0] = {samples.data(), 0, kWidth + 1, kHeight + 1};
   frame.fourcc = H264OUT_FOURCC_I444;
@@ -301,11 +301,18 @@ TEST_F(Exports, ChangeNothingInADescriptorButAnOddSize) {
   frame.fourcc = H264OUT_FOURCC_YUY2;
   EXPECT_EQ(h264OutVideoPutFrameV(encoder.get(), &frame, 0, nullptr), H264OUT_OK);
 
-  // Those of chroma are, if it gives one for whole samples of chroma.
-  for (const auto& [padding, result] : {std::pair{1, H264OUT_OK}, {0, H264OUT_ERROR}}) {
-    EXPECT_EQ(h264OutVideoPutFrame(encoder.get(), samples.data(), kWidth + 1 + padding, kWidth + 1, kHeight,
-                                   H264OUT_FOURCC_I420, 0, nullptr),
-              result);
+  // Those of chroma are, if it gives one for whole samples of chroma, or if they are like those of luma.
+  struct Case {
+    uint32_t fourcc;
+    int32_t line_size, result;
+  };
+  for (const Case& c : {Case{H264OUT_FOURCC_I420, kWidth + 2, H264OUT_OK},
+                        Case{H264OUT_FOURCC_I420, kWidth + 1, H264OUT_ERROR},
+                        Case{H264OUT_FOURCC_X410, 2 * (kWidth + 1) + 1, H264OUT_OK}}) {
+    EXPECT_EQ(h264OutVideoPutFrame(encoder.get(), samples.data(), c.line_size, kWidth + 1, kHeight, c.fourcc,
+                                   0, nullptr),
+              c.result)
+        << c.line_size;
   }
 }
 
