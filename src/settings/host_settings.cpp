@@ -64,6 +64,7 @@ SettingsResult check_settings_of_call(const HostCallbacks& host, const HostCallb
   const Preset* preset = find_preset(video_type);
   if (!preset) {
     checks.inf_printf("Chosen preset either unknown or not available in this encoder version.");
+    host.err_printf("There is no video type %d.", settings.video_type);
     host.err_printf("Failed to create validator instance.");
     return SettingsResult::kInvalid;
   }

@@ -43,6 +43,7 @@ TEST(HostSettings, UnknownTypesBecomeBaselineOrFail) {
         "Chosen preset either unknown or not available in this encoder version. H.264 Baseline is set.");
     s.video_type = type;
     EXPECT_EQ(check_host_settings(test_host, &s, kAdjustSettings), SettingsResult::kInvalid);
+    EXPECT_EQ(errors.at(0), "There is no video type " + std::to_string(type) + ".");
   }
 }
 
