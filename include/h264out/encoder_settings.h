@@ -138,7 +138,8 @@ typedef struct EncoderSettings {
   /* of the VUI: 0 component, 1 PAL, 2 NTSC, 3 SECAM, 4 MAC, 5 unspecified; -1: choose by frame rate
      and height */
   int32_t video_format;
-  /* Follows from convert_pixel_range: what a host writes here has no effect. */
+  /* Follows from convert_pixel_range, and with the intra formats of cameras from video_type: what a host
+     writes here has no effect. */
   int32_t video_full_range;
   int32_t num_units_in_tick; /* frame rate = time_scale / num_units_in_tick */
   int32_t time_scale;
@@ -267,7 +268,8 @@ typedef struct EncoderSettings {
   int32_t air_qp_offset;       /* quantiser offset of refreshed macroblocks, -10 to 10 */
   /* H264OUT_RANGE_... By format, only ARGB, BGRA, BGR3, BGR4, R555, R565, B32F, YuYv and UyVy count as full
      range. Other RGB and CIE XYZ frames are then cut off at 16 and 235 and lose their darkest and lightest
-     detail: they need H264OUT_RANGE_FULL_TO_LIMITED. */
+     detail: they need H264OUT_RANGE_FULL_TO_LIMITED. The types P2_INTRA, RP2027_INTRA and XAVC_INTRA mark
+     every stream as full range: there, frames of limited range need H264OUT_RANGE_LIMITED_TO_FULL. */
   int32_t convert_pixel_range;
   int32_t deinterlacing_mode; /* 0 and 4: off, 1: keep even lines, 2: keep odd lines, 3: blend */
   int32_t num_parallel_pics;  /* pictures coded at once, 1 to 4, 0: automatic */

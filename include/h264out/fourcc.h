@@ -95,7 +95,7 @@
   X(CLJR, 'C', 'L', 'J', 'R', 8) X(Y211, 'Y', '2', '1', '1', 8) X(211P, '2', '1', '1', 'P', 8)              \
   /* 4:1:0. Width and height are multiples of 4, the height of 410P of 2. */                                \
   X(YVU9, 'Y', 'V', 'U', '9', 9) X(YUV9, 'Y', 'U', 'V', '9', 9) X(410P, '4', '1', '0', 'P', 10)             \
-  /* RGB. */                                                                                                \
+  /* RGB. Some codes, such as RGB3, are taken for limited range by default: see convert_pixel_range. */     \
   X(ARGB, 'A', 'R', 'G', 'B', 32) X(argb, 'a', 'r', 'g', 'b', 32) X(BGRA, 'B', 'G', 'R', 'A', 32)           \
   X(RGBA, 'R', 'G', 'B', 'A', 32) X(BGR4, 'B', 'G', 'R', '4', 32) X(R32C, 'R', '3', '2', 'C', 32)           \
   X(BGR3, 'B', 'G', 'R', '3', 24) X(RGB3, 'R', 'G', 'B', '3', 24) X(R24C, 'R', '2', '4', 'C', 24)           \

@@ -86,7 +86,17 @@ struct FrameDescriptor {
  * a record of its own; they may share planes, since one preview is finished before the next begins.
  */
 typedef struct PreviewFrame PreviewFrame;
-/* For a preview in RGB the video is taken to be BT.709 of limited range, whatever its settings say. */
+/*
+ * A preview may have one of these pixel formats, whatever the bit depth and chroma format of the video:
+ *
+ *   4:2:0   I420 IYUV YV12 IMC1 IMC2 IMC3 IMC4 NV12 NV21, P010 P016 W009 W010 W011 W012 W016
+ *   4:2:2   I422 YV16 YUY2 YUYV YuYv UYVY UyVy VYUY, P210 P216 W209 W210 W211 W212 W216 Y210 Y216 v210
+ *   4:4:4   I444 YV24 NV24 AYUV VUYA, W409 W410 W411 W412 W416 Y410 Y416
+ *   others  Y41P Y211 YVU9 YUV9
+ *   RGB     ARGB argb BGRA R32C RGBA BGR4 BGR3 R24C R565 R555
+ *
+ * For one in RGB the video is taken to be BT.709 of limited range, whatever its settings say.
+ */
 struct PreviewFrame {
   uint32_t width; /* at least that of the encoded frames */
   uint32_t height;

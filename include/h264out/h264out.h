@@ -42,7 +42,7 @@ extern "C" {
 /* Results of the functions that return an int32_t, where their comment says nothing else. */
 enum {
   H264OUT_OK = 0,
-  H264OUT_ERROR = 1,   /* the messages say why */
+  H264OUT_ERROR = 1,   /* the messages say why, but not always where a pointer is null */
   H264OUT_ADJUSTED = 4 /* done, with some settings changed */
 };
 
