@@ -161,9 +161,9 @@ bool is_same_file(const std::string& name, const std::string& other) {
   const auto path_of = [&error](const std::string& file) {
     return fs::weakly_canonical(fs::absolute(file, error), error);
   };
-  const fs::path path = path_of(name);
+  const fs::path path = path_of(name);  // empty for a pipe without a name, as /dev/stdout can be one
   const bool is_device = fs::exists(path, error) && !fs::is_regular_file(path, error);
-  return !is_device && path == path_of(other);
+  return !path.empty() && !is_device && path == path_of(other);
 }
 
 // An output replaces what has its name: an input must not be lost that way, nor another output.

@@ -22,6 +22,8 @@ count_frames() {
 [ "$(grep -c ' 0x100 ' log)" = 5 ]
 "$h264enc" "${raw[@]}" - - <five.yuv >pipe.264 2>said
 cmp file.264 pipe.264
+cat five.yuv | "$h264enc" "${raw[@]}" /dev/stdin /dev/stdout 2>said | cat >pipe.264
+cmp file.264 pipe.264
 chmod 640 file.264
 "$h264enc" "${raw[@]}" --frames 2 --recon two.yuv five.yuv file.264 2>said
 [ "$(stat -c %s two.yuv) $(stat -c %a file.264)" = "$((2 * frame)) 640" ]
