@@ -115,9 +115,9 @@ bool encode(const Options& options) {
   const bool whole = ends_well(reader.fault(), frames != 0, "the input has no frames");
   session.finish();
 
+  session.keep();  // first: if another output has failed, the stream stays
   if (reconstruction) reconstruction->keep();
   if (statistics) statistics->keep();
-  session.keep();
   sum_up(options, settings, session.progress());
   if (whole && statistics && !statistics->had_same_pictures())
     say("warning: --pass 1 had another number of pictures: both passes need the same video");
@@ -156,8 +156,8 @@ bool put_stream(const Options& options) {
   const bool whole = ends_well(input.fault(), session.progress().has_frames(), if_empty);
   session.finish();
 
-  if (pictures) pictures->keep();
   session.keep();
+  if (pictures) pictures->keep();
   const double bit_rate = session.progress().summarize();
   if (options.stream == Options::kRecode) {
     warn_of_size(bit_rate, *options.bitrate);

@@ -33,9 +33,10 @@ OutputFile::OutputFile(const std::string& name) : name_(name), file_(nullptr, st
 }
 
 OutputFile::~OutputFile() {
+  if (!file_ || written_.empty()) return;
   file_.reset();
   std::error_code ignored;
-  if (!written_.empty()) fs::remove(written_, ignored);
+  fs::remove(written_, ignored);
 }
 
 void OutputFile::write(const void* data, size_t size) noexcept {
@@ -53,9 +54,9 @@ void OutputFile::keep() {
   std::error_code error;
   fs::rename(written_, target_, error);
   if (error) fail(error.value());
-  written_.clear();
 }
 
 void OutputFile::fail(int error) const {
-  throw Failure("cannot write " + name_ + ": " + std::strerror(error));
+  const std::string rest = written_.empty() ? "" : "; what was written is in " + written_.string();
+  throw Failure("cannot write " + name_ + ": " + std::strerror(error) + rest);
 }

@@ -21,7 +21,8 @@ class OutputFile {
   void seek(int64_t position) noexcept;
   bool good() const noexcept { return error_ == 0; }
 
-  // Closes the file and gives it its name. Throws a Failure.
+  // Closes the file and gives it its name. If the disk is full, or anything else has failed, what was written
+  // keeps its temporary name, and the Failure tells it: a recording can't be made again.
   void keep();
 
  private:

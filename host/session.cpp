@@ -44,8 +44,8 @@ void Session::finish() {
 }
 
 void Session::keep() {
-  if (log_) log_->keep();
   file_.keep();
+  if (log_) log_->keep();
 }
 
 void Session::check(int32_t result, const std::string& complaint) {

@@ -205,6 +205,17 @@ wait $! || true
 exec 4<&-
 cmp noise.264 passed.264
 
+# On a full disk, the start of the stream stays. Here, no file may become larger than 8 KB. If another output fails, the
+# whole stream stays.
+status=0
+(trap '' XFSZ; ulimit -f 8; "$h264enc" "${raw[@]}" --qp 10 forty.yuv full.264 2>said) || status=$?
+rest=$(ls full*)
+[ "$status $(grep -o '[^ ]*part$' said)" = "1 $rest" ]
+[ "$(count_frames "$rest" 2>said)" -gt 0 ]
+status=0
+"$h264enc" "${raw[@]}" --messages /dev/full --recon /dev/full five.yuv whole.264 2>said || status=$?
+[ "$status $(count_frames whole.264)" = "1 5" ]
+
 # What can be used of an input that is cut or damaged is coded and kept, too.
 "$h264enc" "${raw[@]}" --qp 20 five.yuv file.264 2>said
 head -c $((2 * frame + 100)) five.yuv >cut.yuv
