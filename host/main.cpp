@@ -33,6 +33,7 @@ bool ends_well(const std::string& fault, bool has_frames, const std::string& if_
   const std::string reason = is_interrupted() ? "interrupted" : fault;
   if (!has_frames) throw Failure(reason.empty() ? if_empty : reason);
   if (!reason.empty()) say("h264enc: " + reason + "; finishing the stream");
+  answer_signals();
   return reason.empty();
 }
 

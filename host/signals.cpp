@@ -16,7 +16,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-std::atomic<bool> interrupted = false;
+std::atomic<bool> interrupted = false, answers = false;
 Clock::time_point first_signal;
 int wake_up = -1;  // an eventfd: it can be read once a signal has come. poll() ignores negative numbers
 
@@ -28,7 +28,9 @@ void interrupt(int signal) {
     first_signal = Clock::now();
     interrupted = true;
     const uint64_t one = 1;
-    [[maybe_unused]] const ssize_t written = write(wake_up, &one, sizeof one);
+    [[maybe_unused]] ssize_t written = write(wake_up, &one, sizeof one);
+    constexpr char kAnswer[] = "\nh264enc: the input has ended; finishing the stream\n";
+    if (answers) written = write(STDERR_FILENO, kAnswer, sizeof kAnswer - 1);
   } else if (Clock::now() - first_signal > kSameSignal) {
     std::signal(signal, SIG_DFL);
     raise(signal);  // takes effect when this function returns
@@ -52,6 +54,10 @@ void catch_signals() {
 
 bool is_interrupted() {
   return interrupted;
+}
+
+void answer_signals() {
+  answers = true;
 }
 
 bool wait_for_input(int file) {

@@ -9,5 +9,9 @@ void catch_signals();
 // Returns true if a signal has ended the input.
 bool is_interrupted();
 
+// To be called when the input has ended. A first signal that comes now can't end anything, but it is
+// answered: else a second one would soon follow.
+void answer_signals();
+
 // Waits until there is something to read, or the file has ended. Returns false if a signal has come.
 bool wait_for_input(int file);

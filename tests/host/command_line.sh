@@ -192,6 +192,7 @@ status=0
 wait $! || status=$?
 exec 4>&-
 [ "$status" = $((128 + 15)) ]
+grep -q 'finishing the stream' said  # the answer to the first one, though the whole input had been read
 
 # The first signal loses nothing of a picture that waits for a full pipe.
 "$h264enc" --size 704x288 --fourcc I420 --rate 25 --qp 0 noise.yuv noise.264 2>said
