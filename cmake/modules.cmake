@@ -130,7 +130,7 @@ function(h264out_library)
   set(map ${PROJECT_SOURCE_DIR}/cmake/exports.map)
   set(level_objects ${PROJECT_BINARY_DIR}/level_objects.cmake)
   h264out_list_level_objects(${level_objects})
-  file(WRITE ${PROJECT_BINARY_DIR}/empty.cpp "")
+  file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/empty.cpp CONTENT "")  # unlike WRITE, it leaves an equal file alone
   add_library(h264out SHARED ${PROJECT_BINARY_DIR}/empty.cpp)
   add_library(h264out::h264out ALIAS h264out)
   add_custom_command(TARGET h264out PRE_LINK VERBATIM
