@@ -273,6 +273,7 @@ void src_queue_c::Flush() {
 
 void src_queue_c::SkipTicks(uint32_t ticks) {
   next_tick_ += ticks;
+  next_number_ = 0;  // no frame behind the stream leads the first intra frame
   order_.SkipTicks(ticks);
 }
 

@@ -240,7 +240,7 @@ class HardHost {
     s.hrd_maintain = pick(2);
     s.buffering = pick(2);
     s.encoding_buffering = pick(2);
-    s.num_threads = 1 + pick(3);
+    s.num_threads = pick(13);
     s.num_parallel_pics = pick(5);
     s.detach_thread = !one_in(8);
     s.slice_arg = pick(3);

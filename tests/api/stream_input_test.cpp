@@ -231,6 +231,21 @@ TEST(CodedStreams, TakeTurnsWithFrames) {
   for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], i);
 }
 
+TEST(CodedStreams, KeepTheirNumbersBeforeFramesThatMayLead) {
+  const Clip clip(1);
+  EncoderSettings settings = settings_with_b_frames();
+  settings.leading_b_frames = 1;
+  Session session(settings);
+  EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_PASS));
+  session.put_frames(2, 8);
+  EXPECT_TRUE(session.done());
+  std::vector<uint32_t> numbers;
+  for (const auto& picture : session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
+    numbers.push_back(picture.frame_number);
+  std::ranges::sort(numbers);
+  for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], i);
+}
+
 // The stream is cut out of a longer one. It begins with an I picture and B pictures that are shown before it.
 // It comes twice, without anything in between that would tell its end. The session itself has no B pictures.
 TEST(CodedStreams, TakeTheirPlaceInTimeFromAnyPicture) {
