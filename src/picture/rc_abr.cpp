@@ -140,10 +140,8 @@ void ABR_RC::AverageCost(const EncPicture& picture) {
   const bool scene_cut = picture.source->type_request == kRequestSceneCut, no_p_yet = p_qp_avg_.count == 0;
   if (picture.type == kPictureI && cost_avg_.value >= 256.0 * mbs && !(scene_cut && no_p_yet)) return;
   if (cost_ / mbs > 10 && (scene_cut || no_p_yet)) cost_avg_ = {};
-  // Behind noise, neither its costs nor the correction that it needed count. Natural video hardly ever costs
-  // as much.
-  constexpr double kNoise = 1000;  // for each macroblock
-  if (!IsCbr() && cost_ / mbs > 10 && cost_avg_.value > std::max(kNoise * mbs, 4.0 * cost_)) {
+  // Behind noise, neither its costs nor the correction that it needed count.
+  if (!IsCbr() && cost_ / mbs > 10 && IsNoise(cost_avg_.value) && cost_avg_.value > 4.0 * cost_) {
     cost_avg_ = {};
     correction_ = 1;
   }
@@ -308,6 +306,13 @@ bool ABR_RC::IsDarkAndMoving(const SourceFrame& frame) const {
          sums.still_mbs < 0.2 * (sums.intra_mbs + sums.inter_mbs) && cost_ / params_->mb_map.area > 250;
 }
 
+// Tells white noise from other video by the cost of a picture: natural video hardly ever costs more than 3000
+// for a macroblock of 8-bit samples, and white noise costs 8000.
+bool ABR_RC::IsNoise(double cost) const {
+  constexpr double kNoise = 4000;
+  return cost > kNoise * (1 << params_->seq.bit_depth_luma_minus8) * params_->mb_map.area;
+}
+
 // Returns how many bits over the budget double a scale if the feedback has a weight of 1.
 double ABR_RC::reserve() const {
   const double rate = settings().AvgBitrate;
@@ -364,10 +369,12 @@ void ABR_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool
   coded_ticks_ += picture.duration_ticks;
   total_target_bits_ += picture.duration_ticks * bits_per_tick();
   if (type == kPictureI) last_i_number_ = record_number(picture);
-  // Where even the highest QP takes more than the budget, nothing is learned: the model would wind up, and
-  // its scales would stay too high for a long time behind such a passage.
+  // Where noise takes more than the budget even at the highest QP, nothing is learned: the model would wind
+  // up, and its scales would stay too high for a long time behind the noise. Hard scenes of other video
+  // count, since more of them may come, and the rate must hold over all scenes.
   if (type == kPictureP && !IsCbr())
-    out_of_reach_ = picture.qp >= settings().QuantMax && bits > picture.duration_ticks * bits_per_tick();
+    out_of_reach_ = IsNoise(cost_) && picture.qp >= settings().QuantMax &&
+                    bits > picture.duration_ticks * bits_per_tick();
   if (pass_ != kSecondPass && !out_of_reach_) UpdateModel(picture, bits, qp);
   total_bits_ += static_cast<double>(hrd_.GetFillerBits());
 }

@@ -49,6 +49,7 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
   double BufferedQscale(const EncPicture& picture, double qscale, double cost);
   double LowerQscale(const EncPicture& picture, double qscale, double lower) const;
   bool IsDarkAndMoving(const SourceFrame& frame) const;
+  bool IsNoise(double cost) const;
 
   double DecideQpSecondPass(const EncPicture& picture);
 
@@ -108,11 +109,11 @@ class ABR_RC final : public CopyableRateControl<ABR_RC> {
   double i_mod_ = 1, p_mod_ = 1, b_mod_ = 1;  // by the pictures ahead: for I, B and P pictures
 
   // --- the model of the rate ---
-  double total_target_bits_ = 0;  // budget of the pictures in qnorm_bits_
-  double qnorm_bits_ = 0;         // their bits at scale 1, in relation to their complexity
+  double total_target_bits_ = 0;  // budget since the model began
+  double qnorm_bits_ = 0;         // bits at scale 1, in relation to the complexity of their pictures
   double rate_factor_ = 1;        // total_target_bits_ to qnorm_bits_
   double correction_ = 1;         // of all scales, for a variable rate
-  bool out_of_reach_ = false;     // the last P picture took more than its budget at the highest QP
+  bool out_of_reach_ = false;     // the last P picture was noise, over its budget at the highest QP
   RunningAverage cost_avg_;
   RunningAverage p_qp_avg_;
   double last_i_qscale_ = 0, last_p_qscale_ = 0;

@@ -108,6 +108,7 @@ TEST(RateControl, RecoversFromNoise) {
   for (const auto& [video, behind] : cases) {
     const auto pictures = SimulatedEncoder(cif(rate_settings(kVariableRate))).code(video);
     EXPECT_LT(average_qp(pictures, behind, behind + 100), usual + 13) << behind;
+    EXPECT_LT(average_qp(pictures, behind + 50, behind + 100), usual + 4) << behind;
     EXPECT_NEAR(rate_of(pictures), kRate, 0.05 * kRate) << behind;
   }
 }
@@ -120,6 +121,27 @@ TEST(RateControl, RecoversFromNoiseAtANewRate) {
   encoder.change(cif(rate_settings(kConstantRate)));
   const auto pictures = encoder.code(costs({{400, 60'000}}));
   EXPECT_LT(average_qp(pictures, 200, 400), average_qp(usual, 200, 400) + 6);
+}
+
+// Behind noise, rate control begins anew. If it did so behind hard scenes, too, each would exceed the rate.
+TEST(RateControl, TellsHardScenesFromNoise) {
+  constexpr int32_t kHard = 1'000'000, kEasy = 100'000;
+  const auto video =
+      costs({{100, kHard}, {100, kEasy}, {100, kHard}, {100, kEasy}, {100, kHard}, {100, kEasy}});
+  const auto pictures = SimulatedEncoder(cif(rate_settings(kVariableRate))).code(video);
+  EXPECT_NEAR(rate_of(pictures), kRate, 0.03 * kRate);
+}
+
+// Where the rate is out of reach, B pictures must not take the bits that P pictures save.
+TEST(RateControl, GivesBPicturesTheHighestQpToo) {
+  InternalSettings settings = rate_settings(kVariableRate);
+  settings.AvgBitrate = kRate / 4;
+  settings.QuantMax = 40;
+  for (const CodedPicture& picture : SimulatedEncoder(cif(settings)).code(costs({{100, 120'000}}))) {
+    if (picture.type == kPictureB) {
+      EXPECT_EQ(picture.qp, settings.QuantMax);
+    }
+  }
 }
 
 // The first I picture takes many bits, which two seconds can hardly make good.
