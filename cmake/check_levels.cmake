@@ -8,7 +8,8 @@ set(known "")
 foreach(level ${levels})
   execute_process(COMMAND ${NM} -P -g --defined-only ${objects_${level}} OUTPUT_VARIABLE lines
                   COMMAND_ERROR_IS_FATAL ANY)
-  # Functions and data; weak data (V, u) holds no instructions, and is the same everywhere.
+  # Functions and data; weak data (V, u) holds no instructions, and is the same everywhere. With link-time optimisation,
+  # nm shows it as functions (W): tables in headers that several levels include must not be `inline`.
   string(REGEX MATCHALL "[^ \n]+ [TWDRB] " symbols "${lines}")
   list(REMOVE_DUPLICATES symbols)
   foreach(symbol ${symbols})

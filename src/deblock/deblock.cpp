@@ -32,7 +32,7 @@ bool is_filtered(const EncPicture& picture) {
 }
 
 template <class Pixel>
-class PictureFilter final : public RowFilter {
+class PictureFilter final : public Deblocker {
  public:
   PictureFilter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory)
       : picture_(*job.picture),
@@ -104,7 +104,7 @@ void PictureFilter<Pixel>::pad_rows(int first, int count) const {
 
 }  // namespace
 
-Owned<RowFilter> make_row_filter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory) {
+Owned<Deblocker> make_deblocker(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory) {
   if (has_wide_samples(*job.picture->params))
     return make_owned<PictureFilter<uint16_t>>(memory, job, level, memory);
   return make_owned<PictureFilter<uint8_t>>(memory, job, level, memory);

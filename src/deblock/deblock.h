@@ -23,13 +23,13 @@ struct DeblockJob {
 // Finishes a picture row by row, from the top: filters each row (of macroblock pairs in MBAFF frames) as
 // clause 8.7 asks, and pads what is final if others refer to the picture. A row can be finished when it and
 // the row below, whose intra prediction needs unfiltered samples, are analysed.
-class RowFilter {
+class Deblocker {
  public:
-  virtual ~RowFilter() = default;
+  virtual ~Deblocker() = default;
   virtual void finish_row(int row) const = 0;
 };
 // What `job` points to must outlive the filter. Throws std::bad_alloc.
-Owned<RowFilter> make_row_filter(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory);
+Owned<Deblocker> make_deblocker(const DeblockJob& job, CpuLevel level, std::pmr::memory_resource* memory);
 
 // Finishes all rows of an analysed picture, as a wavefront on the pool. It returns when all is done, and runs
 // inside a task of the pool.

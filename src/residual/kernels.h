@@ -157,9 +157,9 @@ struct IntraTrials {
 };
 
 // At equal cost, mode decisions prefer the mode that the neighbours let expect, and then the first of these.
-inline constexpr uint8_t kIntraNxNOrder[kIntraNxNModes] = {kDc,           kVertical,      kDownLeft,
-                                                           kVerticalLeft, kHorizontal,    kHorizontalUp,
-                                                           kDownRight,    kVerticalRight, kHorizontalDown};
+constexpr uint8_t kIntraNxNOrder[kIntraNxNModes] = {kDc,           kVertical,      kDownLeft,
+                                                    kVerticalLeft, kHorizontal,    kHorizontalUp,
+                                                    kDownRight,    kVerticalRight, kHorizontalDown};
 
 // What deciding the modes of all 4x4 blocks of a macroblock takes beside its source.
 struct IntraBlocks4x4 {

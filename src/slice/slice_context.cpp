@@ -108,8 +108,8 @@ class SliceCtx::RowFinisher {
     // Where a picture has several slices, it is filtered later: their rows are analysed in another order.
     const MbRecords& records = slice.records_;
     if (follow_analysis && static_cast<size_t>(slice.info_.mb_count) == records.info.size())
-      filter_ = make_row_filter({&picture, {&slice.info_, 1}, records.info, records.filter}, slice.level_,
-                                slice.memory_);
+      filter_ = make_deblocker({&picture, {&slice.info_, 1}, records.info, records.filter}, slice.level_,
+                               slice.memory_);
   }
 
   // To be called by the thread that has analysed the row.
@@ -137,7 +137,7 @@ class SliceCtx::RowFinisher {
   const bool follow_analysis_;
   std::pmr::vector<std::optional<int>> last_qp_;  // that each row sends
   int qp_;                                        // in front of the next row of filter_row()
-  Owned<RowFilter> filter_;
+  Owned<Deblocker> filter_;
   RowsBehind filtered_, written_;
 };
 
