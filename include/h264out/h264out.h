@@ -121,7 +121,7 @@ H264OUT_API int32_t h264OutVideoUpdateSettings(EncoderInstance* encoder, const E
 
 /* Waits until every frame is coded and delivered, or drops the frames that are not if `abort` is not
    0. After that more frames may follow, except after an abort. The first of them becomes an IDR
-   picture, and the frame numbers of the messages begin at 0 again. */
+   picture, and the frame numbers of the messages begin at 0 again, but not behind a coded stream. */
 H264OUT_API int32_t h264OutVideoFlush(EncoderInstance* encoder, int32_t abort);
 
 /* Flushes, ends the stream and the session, and prints a summary. With `abort` not 0 frames that are
