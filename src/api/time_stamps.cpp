@@ -80,7 +80,7 @@ void TimeStamps::begin(const FrameTimeStamp& host_time) {
 PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* host_time) {
   const int32_t shown = record.presentation_count;
   const bool anchor = record.picture_type == kPictureI || record.picture_type == kPictureP;
-  decoding_delay_ = std::max(decoding_delay_, record.output_delay);
+  const int32_t delay = std::max(decoding_delay_, record.output_delay);
   int32_t decoded;
   if (anchor) {
     // An anchor is decoded when the one before it is shown. Where fields are coded, each of them consists of
@@ -90,16 +90,16 @@ PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* h
       // That leaves a gap. The picture comes right behind the one before it, unless the display runs faster
       // than the pictures follow one another, as with pull-down: then it keeps its distance from the display.
       const int32_t next = last_decoding_ + (field_pictures_ ? 1 : 2);
-      decoded = std::min(decoded, std::max(next, record.decoding_count - decoding_delay_ - 2));
+      decoded = std::min(decoded, std::max(next, record.decoding_count - delay - 2));
     }
     anchors_[0] = anchors_[1];
     anchors_[1] = shown;
   } else {
-    decoded = record.decoding_count - decoding_delay_;
+    decoded = record.decoding_count - delay;
   }
   decoded = std::max(decoded, last_decoding_);
   if (decoded > shown) {
-    decoding_delay_ += decoded - shown;
+    decoding_delay_ = delay + decoded - shown;
     decoded = shown;
   }
   last_decoding_ = decoded;

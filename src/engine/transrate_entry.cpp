@@ -188,7 +188,7 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
   };
   record.presentation_count = host_field(times.display_time);
   record.decoding_count = host_field(times.start_time);
-  record.output_delay = info.output_delay;
+  if (info.tells_delay) record.output_delay = info.output_delay;
 
   count_picture();
   removal_ = {

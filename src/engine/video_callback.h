@@ -38,7 +38,7 @@ struct OutputRecord {
   int32_t coding_count = 0;
   int32_t presentation_count = 0;
   int32_t decoding_count = 0;
-  int32_t output_delay = 0;  // with which no picture of a coded stream is shown late; 0 for frames
+  int32_t output_delay = 0;  // that a coded stream tells of its pictures; 0 for frames
   int32_t scene_code = 0;    // TypeRequest of the frame
   uint32_t pic_struct = 0;
   bool idr = false;

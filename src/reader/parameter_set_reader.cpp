@@ -296,10 +296,13 @@ double frame_rate_of(const SeqParams& seq, double otherwise) {
   return std::clamp(ticks.time_scale / (2.0 * ticks.num_units_in_tick), 1e-3, 1e6);
 }
 
+bool tells_reordering(const SeqParams& seq) {
+  return seq.vui_parameters_present_flag && seq.vui.bitstream_restriction_flag;
+}
+
 int32_t reordered_frames(const SeqParams& seq) {
   if (seq.pic_order_cnt_type == 2) return 0;  // it has no other order
-  if (seq.vui_parameters_present_flag && seq.vui.bitstream_restriction_flag)
-    return seq.vui.max_num_reorder_frames;
+  if (tells_reordering(seq)) return seq.vui.max_num_reorder_frames;
   // What follows is inferred (E.2.1).
   const bool high = has_high_syntax(seq);
   if (high && seq.constraint_set3_flag) return 0;

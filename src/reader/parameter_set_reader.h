@@ -28,6 +28,8 @@ TickRate timing_of(const SeqParams& seq);
 double frame_rate_of(const SeqParams& seq, double otherwise);
 // The most frames that are coded before another one and shown after it.
 int32_t reordered_frames(const SeqParams& seq);
+// Returns false if that is only inferred, and mostly far too much.
+bool tells_reordering(const SeqParams& seq);
 
 // The sets that a stream has sent so far. Sets that a picture was started with live on as long as it points
 // to them.

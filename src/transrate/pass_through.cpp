@@ -148,6 +148,7 @@ void PassThrough::begin_picture() {
               .second_field = second_field,
               .display = 0,
               .output_delay = 2 * reordered_frames(*slice_.seq),
+              .tells_delay = tells_reordering(*slice_.seq),
               .frame_rate = frame_rate_of(*slice_.seq, frame_rate_)};
   picture_->display = numbers_.next({.idr = idr,
                                      .restarts_counts = slice_.nal.ref_idc != 0 && restarts_counts(header),

@@ -52,6 +52,7 @@ int32_t PictureNumbers::next(const Picture& picture) {
     base_ = last_;
     base_count_ = picture.restarts_counts ? 0 : order_count;
   }
+  if (picture.restarts_counts) last_count_ = 0;
   end_ = std::max(end_, last_ + kFrame);
   coded_ += picture.field ? 1 : kFrame;
   return last_;

@@ -69,6 +69,7 @@ void Recoder::describe_picture() {
            .second_field = picture.second_field,
            .display = 0,
            .output_delay = 2 * reordered_frames(*seq_),
+           .tells_delay = tells_reordering(*seq_),
            .frame_rate = rate_.frame_rate()};
   info_.display = numbers_.next({.idr = picture.counts_restart,
                                  .restarts_counts = picture.reference && restarts_counts(first.header),

@@ -21,6 +21,7 @@ struct StreamPictureInfo {
   bool field = false, second_field = false;
   int32_t display = 0;       // position in display order, in fields
   int32_t output_delay = 0;  // fields from decoding to display, with which no picture is late
+  bool tells_delay = false;  // or else the delay is inferred, and mostly far too long
   double frame_rate = 25;
 };
 

@@ -169,6 +169,10 @@ TEST(PictureNumbers, FollowTheDisplay) {
   EXPECT_EQ(numbers_of({field(31), field(32), second(33), field(38), second(39), field(34), field(36)}),
             (Numbers{0, 2, 3, 8, 9, 4, 6}))
       << "begins with a second field";
+  const PictureNumbers::Picture restart = {.restarts_counts = true, .field = true, .order_count = 8};
+  EXPECT_EQ(numbers_of({{.idr = true}, {.order_count = 2}, field(5), restart, second(1), field(2), field(4)}),
+            (Numbers{0, 2, 10, 16, 17, 18, 20}))
+      << "a first field is lost, and the next one restarts the counts";
   EXPECT_EQ(numbers_of({{.idr = true}, field(3), second(3), field(1), second(1), {.order_count = 2}}),
             (Numbers{0, 6, 7, 2, 3, 4}))
       << "both fields of a frame have the same count";
