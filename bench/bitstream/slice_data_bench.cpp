@@ -61,7 +61,7 @@ void write_slice(benchmark::State& state, bool cabac) {
   BitWriter writer(std::pmr::get_default_resource(), 1 << 22);
   uint64_t bins = 0, bytes = 0;
   for (auto _ : state) {
-    bits_reset(writer);
+    clear_bits(writer);
     SliceDataWriter data(slice.syntax, writer);
     const int16_t* levels = slice.levels.data();
     for (size_t mb = 0; mb < slice.mbs.size(); ++mb) levels = data.write_macroblock(mb, levels);
@@ -94,8 +94,8 @@ void wrap_unit(benchmark::State& state) {
   for (uint8_t& byte : rbsp) byte = random();
   BitWriter out(std::pmr::get_default_resource(), 1 << 21);
   for (auto _ : state) {
-    bits_reset(out);
-    nal_write_unit(rbsp, out, {});
+    clear_bits(out);
+    write_nal_unit(rbsp, out, {});
   }
   state.SetBytesProcessed(rbsp.size() * state.iterations());
 }

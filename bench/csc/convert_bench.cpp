@@ -35,7 +35,7 @@ struct Frame {
   }
 
   std::vector<uint8_t> memory;
-  CscFrameDesc desc;
+  CscFrame desc;
 };
 
 struct Case {
@@ -49,7 +49,7 @@ struct Case {
 // Measures `work(destination, source)`.
 template <typename Work>
 void measure(benchmark::State& state, const Case& c, size_t frames, Work work) {
-  const CscFourcc& code = *csc_find_fourcc(csc_fourcc(c.from));
+  const CscFourcc& code = *find_csc_fourcc(csc_fourcc(c.from));
   std::deque<Frame> sources, destinations;
   for (size_t i = 0; i < frames; i++) {
     sources.emplace_back(code.code, c.from_size, code.full_range_input);
@@ -66,9 +66,9 @@ void measure(benchmark::State& state, const Case& c, size_t frames, Work work) {
 
 void convert(benchmark::State& state, const Case& c, size_t frames, int32_t threads) {
   HostMemory memory;
-  const CscContextPtr context = csc_create(&memory);
+  const CscContextPtr context = make_csc_context(&memory);
   measure(state, c, frames, [&](const Frame& to, const Frame& from) {
-    if (csc_convert(*context, to.desc, from.desc, {.threads = threads}) != CscResult::kOk)
+    if (convert_frame(*context, to.desc, from.desc, {.threads = threads}) != CscResult::kOk)
       state.SkipWithError("failed");
   });
 }

@@ -15,7 +15,8 @@ void filter_picture(benchmark::State& state) {
                                      1);
   SharedThreadPool pool(0, std::pmr::get_default_resource());
   for (auto _ : state)
-    dbf_picture(picture.job(), pool, static_cast<CpuLevel>(state.range(0)), std::pmr::get_default_resource());
+    deblock_picture(picture.job(), pool, static_cast<CpuLevel>(state.range(0)),
+                    std::pmr::get_default_resource());
 }
 const int kHighestLevel = static_cast<int>(cpu_level(0));
 BENCHMARK(filter_picture<uint8_t>)->DenseRange(0, kHighestLevel)->Unit(benchmark::kMillisecond);

@@ -30,7 +30,7 @@ struct Work {
   ScalingMatrix matrix;
   QuantTables tables;
   QuantParams luma4x4, luma8x8, chroma[2];
-  BlkCodeJob<Pixel> luma_job;
+  BlockCodeJob<Pixel> luma_job;
   ChromaCodeJob<Pixel> chroma_job;
   IntraEdge<Pixel> edge;
   IntraTrials<Pixel, 4> trials4;

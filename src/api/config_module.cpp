@@ -14,7 +14,7 @@ using GetParamSet = void (*)(EncoderSettings* settings, uint8_t* buffer, uint32_
 
 bool ConfigModule::load(const HostCallbacks& host) {
   unload();
-  library_ = DynLibrary(kModuleName);
+  library_ = DynamicLibrary(kModuleName);
   if (!library_.loaded()) return false;
   get_function_ = reinterpret_cast<GetFunction>(library_.find("AVCConfigGetAPIExt"));
   if (!loaded()) {
@@ -26,7 +26,7 @@ bool ConfigModule::load(const HostCallbacks& host) {
 
 void ConfigModule::unload() {
   get_function_ = nullptr;
-  library_ = DynLibrary();
+  library_ = DynamicLibrary();
 }
 
 std::pmr::vector<uint8_t> ConfigModule::param_set(EncoderSettings settings,

@@ -26,7 +26,7 @@ class ConfigModule {
  private:
   using GetFunction = HostFunction (*)(uint32_t id);
 
-  DynLibrary library_;
+  DynamicLibrary library_;
   GetFunction get_function_ = nullptr;
 };
 

@@ -131,14 +131,14 @@ int32_t h264OutVideoGetParSets(void*, EncoderSettings* settings, void* buffer, u
   return guarded([&] {
     const HostCallbacks host(nullptr, HostCallbacks::MissingPrinters::kAreSilent);
     HostMemory memory;
-    CVideoEncoderAVC engine(host, &memory);
-    settings_normalize_frame_rate(*settings);
+    EncoderEngine engine(host, &memory);
+    normalise_frame_rate(*settings);
     const EncoderSettings coded = settings_as_coded(*settings);
     FrameInfo frame;
     frame.Width = coded.width;
     frame.Height = coded.height;
-    if (!engine.SetSettings(settings_public_to_internal(coded), frame)) return false;
-    const std::pmr::vector<uint8_t> sets = engine.GetParSets();
+    if (!engine.set_settings(to_internal_settings(coded), frame)) return false;
+    const std::pmr::vector<uint8_t> sets = engine.parameter_sets();
     const bool fits = buffer != nullptr && *size >= sets.size();
     if (fits) std::memcpy(buffer, sets.data(), sets.size());
     *size = static_cast<uint32_t>(sets.size());
@@ -147,5 +147,5 @@ int32_t h264OutVideoGetParSets(void*, EncoderSettings* settings, void* buffer, u
 }
 
 HostFunction h264OutVideoGetAPIExt(uint32_t id) {
-  return id == H264OUT_API_PRODUCT_INFO ? reinterpret_cast<HostFunction>(enc_product_info_query) : nullptr;
+  return id == H264OUT_API_PRODUCT_INFO ? reinterpret_cast<HostFunction>(answer_product_info) : nullptr;
 }

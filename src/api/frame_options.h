@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "inque/encode_request.h"
+#include "input/encode_request.h"
 #include "settings/internal_settings.h"
 
 namespace h264out {

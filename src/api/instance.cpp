@@ -38,7 +38,7 @@ bool fits_its_format(const FrameDescriptor& frame) {
 // Returns false if a luma line of a frame in one piece belongs to half a sample of chroma, too: then its size
 // doesn't tell that of a chroma line.
 bool has_whole_chroma_lines(uint32_t fourcc, int32_t line_size) {
-  const CscFourcc* const code = csc_find_fourcc(fourcc);
+  const CscFourcc* const code = find_csc_fourcc(fourcc);
   if (code == nullptr || code->placement == CscFourcc::kAligned) return true;
   const CscFormatInfo& format = csc_format_info(code->format);
   return format.planes() == 1 || format.chroma_h == format.luma_h ||
@@ -84,7 +84,7 @@ EncoderInstance::EncoderInstance(const HostCallbacks& host, const HostMemory& me
     : host_(host),
       memory_(memory),
       output_(
-          this, host_, [this] { return engine_.GetStatistics(); }, &memory_),
+          this, host_, [this] { return engine_.statistics(); }, &memory_),
       multipass_(&memory_),
       engine_(host_, &memory_) {}
 
@@ -102,7 +102,7 @@ bool EncoderInstance::configure(const EncoderSettings& given) {
     debug("H.264/AVC: \t \t check settings failed.");
     return false;
   }
-  InternalSettings settings = settings_public_to_internal(checked);
+  InternalSettings settings = to_internal_settings(checked);
   if (settings.WriteSettingsInfo != 0) {
     const bool loaded = module_.load(host_);
     if (!loaded || !take_param_set(checked)) {
@@ -113,7 +113,7 @@ bool EncoderInstance::configure(const EncoderSettings& given) {
   FrameInfo frame;
   frame.Width = checked.width;
   frame.Height = checked.height;
-  if (!engine_.SetSettings(settings, frame)) {
+  if (!engine_.set_settings(settings, frame)) {
     debug("H.264/AVC: \t \t set settings failed.");
     return false;
   }
@@ -123,7 +123,7 @@ bool EncoderInstance::configure(const EncoderSettings& given) {
 }
 
 bool EncoderInstance::take_param_set(const EncoderSettings& settings) {
-  return engine_.SetConfigParamSet(module_.param_set(settings, &memory_));
+  return engine_.set_config_param_set(module_.param_set(settings, &memory_));
 }
 
 bool EncoderInstance::init(ByteStream& output, uint32_t options, void* const* records) {
@@ -155,11 +155,11 @@ bool EncoderInstance::has_session() const {
 }
 
 bool EncoderInstance::is_hosts_thread() const {
-  return !engine_.IsOwnThread() || refuse_call("the encoder was called on its own thread");
+  return !engine_.is_own_thread() || refuse_call("the encoder was called on its own thread");
 }
 
 bool EncoderInstance::start_session(ByteStream& output, uint32_t options, void* const* records) {
-  InternalSettings settings = engine_.GetSettings();
+  InternalSettings settings = engine_.settings();
   std::copy(std::begin(kVersion), std::end(kVersion), settings.VersionText.begin());
   OptionRecords reader(options, records);
   if (!multipass_.begin(reader, host_, settings)) return false;
@@ -167,8 +167,8 @@ bool EncoderInstance::start_session(ByteStream& output, uint32_t options, void* 
   reader.take(H264OUT_INIT_PICTURE_HOOK, picture_hook_);
 
   output_.begin(output, settings);
-  return engine_.SetSettings(settings, engine_.GetFrameInfo()) &&
-         engine_.Start(output_, multipass_.statistics(), reinterpret_cast<PictureHook>(picture_hook_));
+  return engine_.set_settings(settings, engine_.frame_info()) &&
+         engine_.start(output_, multipass_.statistics(), reinterpret_cast<PictureHook>(picture_hook_));
 }
 
 bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* const* records) {
@@ -200,15 +200,15 @@ bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* 
   }
   const void* const data = external == nullptr ? frame.plane[0].data : external->data;
   const bool usable = data != nullptr;
-  const InternalSettings& settings = engine_.GetSettings();
-  const auto result = usable ? engine_.PutFrame(make_request(frame, frame_options_, chapters_, settings,
-                                                             statistics().frames_received))
-                             : CVideoEncoderAVC::kRefused;
-  if (result == CVideoEncoderAVC::kAccepted) {
+  const InternalSettings& settings = engine_.settings();
+  const auto result = usable ? engine_.put_frame(make_request(frame, frame_options_, chapters_, settings,
+                                                              statistics().frames_received))
+                             : EncoderEngine::kRefused;
+  if (result == EncoderEngine::kAccepted) {
     flushed_ = false;
     return true;
   }
-  if (result == CVideoEncoderAVC::kNotConverted) {
+  if (result == EncoderEngine::kNotConverted) {
     static constexpr const char* kFormats[] = {"I400", "I420", "I422", "I444"};
     host_.err_printf("H.264/AVC Error: failed to convert %s to %dbit %s.", CodeText(frame.fourcc).text,
                      std::max(settings.BitDepthLuma, settings.BitDepthChroma),
@@ -221,7 +221,7 @@ bool EncoderInstance::put_frame(FrameDescriptor& given, uint32_t options, void* 
 
 void EncoderInstance::refuse_format(uint32_t fourcc, int32_t width, int32_t height) const {
   const CodeText code(fourcc);
-  if (csc_find_fourcc(fourcc) == nullptr)
+  if (find_csc_fourcc(fourcc) == nullptr)
     host_.err_printf("H.264/AVC Error: %s color space isn't supported", code.text);
   else
     host_.err_printf("H.264/AVC Error: %s frames of %dx%d pixels cannot be read", code.text, width, height);
@@ -230,19 +230,19 @@ void EncoderInstance::refuse_format(uint32_t fourcc, int32_t width, int32_t heig
 bool EncoderInstance::put_stream(const ExternalData& piece) {
   if (piece.data == nullptr && piece.size != 0) return false;
   const auto mode = piece.mode == H264OUT_STREAM_PASS ? StreamPiece::kPass : StreamPiece::kRecode;
-  if (!engine_.BeginStream(mode)) return false;
+  if (!engine_.begin_stream(mode)) return false;
   show_decoded_picture();
   flushed_ = false;
-  return engine_.PutStream({.mode = mode,
-                            .bytes = {static_cast<const uint8_t*>(piece.data), piece.size},
-                            .time_stamp = frame_options_.time_stamp,
-                            .frame_offset = static_cast<uint32_t>(frame_options_.number_offset)});
+  return engine_.put_stream({.mode = mode,
+                             .bytes = {static_cast<const uint8_t*>(piece.data), piece.size},
+                             .time_stamp = frame_options_.time_stamp,
+                             .frame_offset = static_cast<uint32_t>(frame_options_.number_offset)});
 }
 
 bool EncoderInstance::collect_user_data(const ExternalData& piece) {
   if (piece.data == nullptr && piece.size != 0) return false;
-  return engine_.CollectUserData({static_cast<const uint8_t*>(piece.data), piece.size},
-                                 frame_options_.user_data);
+  return engine_.collect_user_data({static_cast<const uint8_t*>(piece.data), piece.size},
+                                   frame_options_.user_data);
 }
 
 // A host that decodes the stream itself can have its pictures converted for the previews.
@@ -257,7 +257,7 @@ void EncoderInstance::show_decoded_picture() {
 
 void EncoderInstance::warn_of_preview_format() const {
   const PreviewFrame* const preview = frame_options_.recon_preview;
-  const CscFourcc* const code = preview != nullptr ? csc_find_fourcc(preview->fourcc) : nullptr;
+  const CscFourcc* const code = preview != nullptr ? find_csc_fourcc(preview->fourcc) : nullptr;
   if (preview == nullptr || (code != nullptr && code->preview)) return;
   host_.wrn_printf(
       "H.264/AVC Warning: %s color space of preview frame isn`t supported for this chroma sampling and bit "
@@ -269,31 +269,31 @@ void EncoderInstance::warn_of_preview_format() const {
 bool EncoderInstance::update_settings(const EncoderSettings& given) {
   if (!is_hosts_thread()) return false;
   EncoderSettings normal = given;
-  settings_normalize_frame_rate(normal);
-  InternalSettings settings = engine_.GetSettings();
-  take_update(settings_public_to_internal(settings_as_coded(normal)), settings);
+  normalise_frame_rate(normal);
+  InternalSettings settings = engine_.settings();
+  take_update(to_internal_settings(settings_as_coded(normal)), settings);
   if (settings.WriteSettingsInfo != 0 && !module_.loaded()) {
     if (module_.load(host_)) {
-      take_param_set(settings_internal_to_public(settings, engine_.GetFrameInfo()));
+      take_param_set(to_encoder_settings(settings, engine_.frame_info()));
     } else {
       debug("Config library failed.");
       settings.WriteSettingsInfo = 0;
     }
   }
-  return engine_.UpdateSettings(settings);
+  return engine_.update_settings(settings);
 }
 
 bool EncoderInstance::flush(bool abort) {
   if (!has_session() || !is_hosts_thread()) return false;
   if (abort || output_.failed()) {
     host_.inf_printf("H.264/AVC: Abort");
-    engine_.Drain();
+    engine_.drain();
     flushed_ = true;
     return !output_.failed();
   }
   host_.inf_printf("H.264/AVC: Flush");
   flushed_ = true;
-  return engine_.Flush() && !output_.failed();
+  return engine_.flush() && !output_.failed();
 }
 
 bool EncoderInstance::done(bool abort) {
@@ -303,12 +303,12 @@ bool EncoderInstance::done(bool abort) {
 
   bool whole = true;
   if (running()) {
-    if (!abort && !output_.failed() && !flushed_) whole = engine_.Flush();
-    engine_.Drain();
-    whole = engine_.FinishStream() && whole;
-    engine_.Stop();
+    if (!abort && !output_.failed() && !flushed_) whole = engine_.flush();
+    engine_.drain();
+    whole = engine_.finish_stream() && whole;
+    engine_.stop();
   }
-  whole = multipass_.end(host_, engine_.GetSettings()) && whole;
-  print_summary(host_, engine_.GetSettings(), engine_.GetFrameInfo(), statistics(), abort);
+  whole = multipass_.end(host_, engine_.settings()) && whole;
+  print_summary(host_, engine_.settings(), engine_.frame_info(), statistics(), abort);
   return whole && !output_.failed();
 }

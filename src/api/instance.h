@@ -30,8 +30,8 @@ struct EncoderInstance {
   bool flush(bool abort);
   bool done(bool abort);
 
-  bool running() const { return engine_.GetState() == h264out::CVideoEncoderAVC::kRunning; }
-  h264out::EncoderStatistics statistics() const { return engine_.GetStatistics(); }
+  bool running() const { return engine_.state() == h264out::EncoderEngine::kRunning; }
+  h264out::EncoderStatistics statistics() const { return engine_.statistics(); }
 
  private:
   bool start_session(ByteStream& output, uint32_t options, void* const* records);
@@ -54,7 +54,7 @@ struct EncoderInstance {
   h264out::HostMemory memory_;
   h264out::StreamOutput output_;
   h264out::Multipass multipass_;
-  h264out::CVideoEncoderAVC engine_;  // uses all of the above until it is gone
+  h264out::EncoderEngine engine_;  // uses all of the above until it is gone
   h264out::ConfigModule module_;
 
   // These members belong to the running session.

@@ -13,11 +13,11 @@ namespace h264out {
 namespace {
 
 // Describes a picture of the encoder to the converter, whose planar formats have Cr before Cb.
-CscFrameDesc describe(const PreviewPicture& picture) {
+CscFrame describe(const PreviewPicture& picture) {
   const CodingParams& params = *picture.params;
   const int32_t depth = std::max(params.settings.BitDepthLuma, params.settings.BitDepthChroma);
   const int32_t sample_size = depth > 8 ? 2 : 1;
-  CscFrameDesc frame;
+  CscFrame frame;
   frame.format = csc_coding_format(params.seq.chroma_format_idc, depth);
   frame.width = params.luma.width;
   frame.height = params.luma.height;
@@ -30,7 +30,7 @@ CscFrameDesc describe(const PreviewPicture& picture) {
 
 // The converter needs one depth for all planes. So planes with fewer bits are replaced by copies, in
 // `copies`, that have as many as the others. Returns false if there is no memory for them.
-bool equalise_depths(CscFrameDesc& frame, const CodingParams& params, std::pmr::vector<uint16_t>& copies) {
+bool equalise_depths(CscFrame& frame, const CodingParams& params, std::pmr::vector<uint16_t>& copies) {
   const int32_t shift = params.settings.BitDepthChroma - params.settings.BitDepthLuma;
   if (shift == 0) return true;
   const PlaneGeometry& geometry = shift > 0 ? params.luma : params.chroma;
@@ -55,7 +55,7 @@ bool equalise_depths(CscFrameDesc& frame, const CodingParams& params, std::pmr::
 
 // Y'CbCr previews get the samples as they are. RGB previews get the limited range of the picture stretched to
 // the full one, unless their code names the limited range.
-void set_ranges(CscFrameDesc& source, CscFrameDesc& preview, const CscFourcc& code) {
+void set_ranges(CscFrame& source, CscFrame& preview, const CscFourcc& code) {
   const bool rgb = csc_format_info(code.format).model == CscModel::kRgb;
   source.flags = preview.flags = CSC_FRAME_PROGRESSIVE;
   if (!rgb) source.flags |= CSC_FRAME_FULL_RANGE;
@@ -71,7 +71,7 @@ bool has_planes(const PreviewFrame& preview, const CscFourcc& code) {
 }  // namespace
 
 PreviewWriter::PreviewWriter(const HostCallbacks& host, std::pmr::memory_resource* memory)
-    : host_(host), converter_(csc_create(memory)), deepened_(memory) {}
+    : host_(host), converter_(make_csc_context(memory)), deepened_(memory) {}
 
 void PreviewWriter::write(const PreviewPicture& picture) {
   PreviewFrame& preview = *static_cast<PreviewFrame*>(picture.host_record);
@@ -88,7 +88,7 @@ void PreviewWriter::write(const PreviewFrame& decoded, PreviewFrame& preview) {
     planes.line_size[i] = decoded.line_size[i];
     complete = complete && decoded.plane[i] != nullptr;
   }
-  CscFrameDesc source;
+  CscFrame source;
   const bool usable = complete && csc_frame_from_fourcc(source, planes) == CscResult::kOk;
   finish(preview, usable && convert(source, nullptr, preview));
 }
@@ -102,8 +102,8 @@ void PreviewWriter::finish(PreviewFrame& preview, bool written) {
   if (preview.notify != nullptr) preview.notify(&preview);
 }
 
-bool PreviewWriter::convert(CscFrameDesc source, const PreviewPicture* picture, const PreviewFrame& preview) {
-  const CscFourcc* const code = csc_find_fourcc(preview.fourcc);
+bool PreviewWriter::convert(CscFrame source, const PreviewPicture* picture, const PreviewFrame& preview) {
+  const CscFourcc* const code = find_csc_fourcc(preview.fourcc);
   if (code == nullptr || !code->preview || !has_planes(preview, *code)) {
     host_.wrn_printf("Invalid preview frame.");
     return false;
@@ -119,12 +119,12 @@ bool PreviewWriter::convert(CscFrameDesc source, const PreviewPicture* picture, 
     target.plane[i] = static_cast<uint8_t*>(preview.plane[i]);
     target.line_size[i] = preview.line_size[i];
   }
-  CscFrameDesc destination;
+  CscFrame destination;
   CscResult result = converter_ ? csc_frame_from_fourcc(destination, target) : CscResult::kNoPlan;
   if (result == CscResult::kOk) {
     set_ranges(source, destination, *code);
     result = picture == nullptr || equalise_depths(source, *picture->params, deepened_)
-                 ? csc_convert(*converter_, destination, source, {})
+                 ? convert_frame(*converter_, destination, source, {})
                  : CscResult::kNoMemory;
   }
   if (result == CscResult::kNoMemory)  // only the preview is lost, not the picture

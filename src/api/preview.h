@@ -25,7 +25,7 @@ class PreviewWriter {
  private:
   // Returns false if there is no preview; the host has then been told why. `picture` is what `source`
   // describes, or null if the host has decoded it.
-  bool convert(CscFrameDesc source, const PreviewPicture* picture, const PreviewFrame& preview);
+  bool convert(CscFrame source, const PreviewPicture* picture, const PreviewFrame& preview);
   void finish(PreviewFrame& preview, bool written);
 
   const HostCallbacks& host_;

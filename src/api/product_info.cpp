@@ -7,7 +7,7 @@
 
 namespace h264out {
 
-int32_t enc_product_info_query(uint32_t item, void* buffer) {
+int32_t answer_product_info(uint32_t item, void* buffer) {
   if (buffer == nullptr) return H264OUT_ERROR;
   char* text_end = static_cast<char*>(buffer);
   const auto write_text = [&](std::string_view text) { text_end += text.copy(text_end, text.size()); };

@@ -21,7 +21,7 @@ void StreamOutput::begin(ByteStream& stream, const InternalSettings& settings) {
   frames_at_stream_info_ = 0;
 }
 
-bool StreamOutput::OnCodedPicture(const OutputRecord& record) {
+bool StreamOutput::on_coded_picture(const OutputRecord& record) {
   if (failed_ || record.size <= 0) return false;
   const bool has_picture = record.picture_type >= 0;
   if (has_picture) send_before_bytes(record, *record.settings);
@@ -38,7 +38,7 @@ bool StreamOutput::OnCodedPicture(const OutputRecord& record) {
   return true;
 }
 
-void StreamOutput::OnPreviewFrame(const PreviewPicture& picture) {
+void StreamOutput::on_preview_frame(const PreviewPicture& picture) {
   preview_.write(picture);
 }
 

@@ -19,7 +19,7 @@ namespace h264out {
 // Delivers the engine's results to the host: access units and side messages to its stream, and pictures to
 // its previews. The engine calls the two virtual functions, from whichever thread delivers. The other
 // functions belong to the host's thread.
-class StreamOutput final : public IVideoCallback {
+class StreamOutput final : public VideoCallback {
  public:
   // `encoder` is what the host's debug printer gets. `statistics` returns those of the running session. All
   // arguments must outlive this object.
@@ -41,8 +41,8 @@ class StreamOutput final : public IVideoCallback {
   // Returns true if the host has refused data in this session. Nothing more is delivered then.
   bool failed() const { return failed_; }
 
-  bool OnCodedPicture(const OutputRecord& record) override;
-  void OnPreviewFrame(const PreviewPicture& picture) override;
+  bool on_coded_picture(const OutputRecord& record) override;
+  void on_preview_frame(const PreviewPicture& picture) override;
 
  private:
   template <class Message>

@@ -85,7 +85,7 @@ void print_summary(const HostCallbacks& host, const InternalSettings& settings, 
 
   print_line();
   host.inf_printf("  H.264 Encoding %s.", aborted ? "Aborted" : "Done");
-  host.inf_printf("  Format:     %s %s@%s, %dx%d %d:%d", settings_video_type_name(settings.VideoType),
+  host.inf_printf("  Format:     %s %s@%s, %dx%d %d:%d", video_type_name(settings.VideoType),
                   name_of(kProfiles, settings.Profile, "UnknownP"),
                   name_of(kLevels, settings.Level, "UnknownL"), frame.Width, frame.Height, settings.PAR_Width,
                   settings.PAR_Height);

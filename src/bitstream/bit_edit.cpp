@@ -33,7 +33,7 @@ uint32_t BitReader::read_ue() {
   return zeros < 32 ? read(zeros) + (1u << zeros) - 1 : UINT32_MAX;
 }
 
-void bits_overwrite(std::span<uint8_t> bytes, size_t position, uint64_t value, int n) {
+void overwrite_bits(std::span<uint8_t> bytes, size_t position, uint64_t value, int n) {
   for (; n > 0 && position < 8 * bytes.size(); ++position) {
     const uint8_t mask = 0x80 >> position % 8;
     const bool bit = value >> --n & 1;

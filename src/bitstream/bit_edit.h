@@ -31,6 +31,6 @@ class BitReader {
 };
 
 // Replaces n bits (up to 64) that begin at a bit position. Bits beyond the end are dropped.
-void bits_overwrite(std::span<uint8_t> bytes, size_t position, uint64_t value, int n);
+void overwrite_bits(std::span<uint8_t> bytes, size_t position, uint64_t value, int n);
 
 }  // namespace h264out

@@ -17,17 +17,17 @@ uint8_t* BitWriter::append(size_t bytes) {
   return buffer_.data() + size_ - bytes;
 }
 
-void bits_flush(BitWriter& writer) {
+void flush_bits(BitWriter& writer) {
   writer.size_ += writer.used_ != 0;  // this byte is stored already
   writer.pending_ = 0;
   writer.used_ = 0;
 }
 
-void bits_put_bytes(BitWriter& writer, std::span<const uint8_t> bytes) {
+void put_bytes(BitWriter& writer, std::span<const uint8_t> bytes) {
   if (!bytes.empty()) std::memcpy(writer.append(bytes.size()), bytes.data(), bytes.size());
 }
 
-void bits_fill_bytes(BitWriter& writer, uint8_t value, size_t count) {
+void fill_bytes(BitWriter& writer, uint8_t value, size_t count) {
   if (count > 0) std::memset(writer.append(count), value, count);
 }
 

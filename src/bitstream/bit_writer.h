@@ -23,12 +23,12 @@ class BitWriter {
   size_t bits_written() const { return 8 * size_ + used_; }
   size_t bytes_written() const { return bits_written() / 8; }
 
-  // Returns what was written up to the last bits_trailing(), bits_flush() or bits_put_bytes(). The bytes may
+  // Returns what was written up to the last put_trailing_bits(), flush_bits() or put_bytes(). The bytes may
   // move when more is written.
   std::span<const uint8_t> bytes() const { return {buffer_.data(), size_}; }
 
   // Appends the n low bits of value, 0 <= n <= 63.
-  friend void bits_put(BitWriter& writer, uint64_t value, int n) {
+  friend void put_bits(BitWriter& writer, uint64_t value, int n) {
     value &= (uint64_t{1} << n) - 1;
     if (n > kBitsAtOnce) [[unlikely]] {
       writer.put(value >> 32, n - 32);
@@ -49,18 +49,18 @@ class BitWriter {
     pending_ = word << end / 8 * 8;
   }
 
-  friend void bits_reset(BitWriter& writer) {
+  friend void clear_bits(BitWriter& writer) {
     writer.size_ = 0;
     writer.pending_ = 0;
     writer.used_ = 0;
   }
 
   // Fills the last byte with zeros.
-  friend void bits_flush(BitWriter& writer);
+  friend void flush_bits(BitWriter& writer);
 
   // Appends whole bytes and leaves the writer on a byte boundary, as it must have been.
-  friend void bits_put_bytes(BitWriter& writer, std::span<const uint8_t> bytes);
-  friend void bits_fill_bytes(BitWriter& writer, uint8_t value, size_t count);
+  friend void put_bytes(BitWriter& writer, std::span<const uint8_t> bytes);
+  friend void fill_bytes(BitWriter& writer, uint8_t value, size_t count);
 
  private:
   static constexpr int kWord = sizeof(uint64_t);
@@ -86,8 +86,8 @@ class BitCounter {
  public:
   size_t bits_written() const { return bits_; }
 
-  friend void bits_put(BitCounter& counter, uint64_t, int n) { counter.bits_ += n; }
-  friend void bits_flush(BitCounter&) {}
+  friend void put_bits(BitCounter& counter, uint64_t, int n) { counter.bits_ += n; }
+  friend void flush_bits(BitCounter&) {}
 
  private:
   size_t bits_ = 0;
@@ -106,38 +106,38 @@ struct BitString {
 };
 
 // These put up to BitWriter::kBitsAtOnce bits.
-inline void bits_put(BitWriter& writer, const BitString& string) {
+inline void put_bits(BitWriter& writer, const BitString& string) {
   writer.put(string.bits, string.length);
 }
-inline void bits_put(BitCounter& counter, const BitString& string) {
-  bits_put(counter, string.bits, string.length);
+inline void put_bits(BitCounter& counter, const BitString& string) {
+  put_bits(counter, string.bits, string.length);
 }
 
 // These put the Exp-Golomb codes ue(v), se(v) and te(v) of clause 9.1. A `Sink` is a BitWriter or a
 // BitCounter.
 template <class Sink>
-void bits_put_ue(Sink& sink, uint32_t value) {
+void put_ue(Sink& sink, uint32_t value) {
   const uint64_t code = uint64_t{value} + 1;
-  bits_put(sink, code, 2 * std::bit_width(code) - 1);
+  put_bits(sink, code, 2 * std::bit_width(code) - 1);
 }
 
 template <class Sink>
-void bits_put_se(Sink& sink, int32_t value) {
-  bits_put_ue(sink, value > 0 ? 2 * static_cast<uint32_t>(value) - 1 : -2 * static_cast<uint32_t>(value));
+void put_se(Sink& sink, int32_t value) {
+  put_ue(sink, value > 0 ? 2 * static_cast<uint32_t>(value) - 1 : -2 * static_cast<uint32_t>(value));
 }
 
 template <class Sink>
-void bits_put_te(Sink& sink, uint32_t value, uint32_t max) {
+void put_te(Sink& sink, uint32_t value, uint32_t max) {
   if (max > 1)
-    bits_put_ue(sink, value);
+    put_ue(sink, value);
   else
-    bits_put(sink, value == 0, 1);
+    put_bits(sink, value == 0, 1);
 }
 
 // Puts rbsp_trailing_bits(), which ends every unit: a 1, and zeros up to the next byte.
-inline void bits_trailing(BitWriter& writer) {
-  bits_put(writer, 1, 1);
-  bits_flush(writer);
+inline void put_trailing_bits(BitWriter& writer) {
+  put_bits(writer, 1, 1);
+  flush_bits(writer);
 }
 
 }  // namespace h264out

@@ -37,7 +37,7 @@ CabacTables::CabacTables() {
   }
 }
 
-CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp, int cabac_init_idc) {
+CabacContexts initial_cabac_contexts(bool intra_slice, int slice_qp, int cabac_init_idc) {
   const int qp = std::clamp(slice_qp, 0, kMaxQp);
   CabacContexts contexts;
   for (size_t i = 0; i < contexts.size(); ++i) {
@@ -60,13 +60,13 @@ void CabacOutput::put_word(uint64_t word) {
 
 void CabacOutput::flush(uint64_t bits, int n) {
   release(bits >> n != 0);
-  bits_put(*writer_, bits, n);
-  bits_flush(*writer_);
+  put_bits(*writer_, bits, n);
+  flush_bits(*writer_);
 }
 
 void CabacOutput::release(bool carry) {
-  if (has_word_) bits_put(*writer_, word_ + carry, 32);
-  for (; ones_ > 0; --ones_) bits_put(*writer_, carry ? 0 : 0xFFFFFFFF, 32);
+  if (has_word_) put_bits(*writer_, word_ + carry, 32);
+  for (; ones_ > 0; --ones_) put_bits(*writer_, carry ? 0 : 0xFFFFFFFF, 32);
   has_word_ = 0;
 }
 

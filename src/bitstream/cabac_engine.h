@@ -15,7 +15,7 @@ using CabacContexts = std::array<uint8_t, 460>;
 
 // Returns the context variables at the beginning of a slice (clause 9.3.1.1). cabac_init_idc only matters in
 // P and B slices.
-CabacContexts cabac_init_contexts(bool intra_slice, int slice_qp, int cabac_init_idc = 0);
+CabacContexts initial_cabac_contexts(bool intra_slice, int slice_qp, int cabac_init_idc = 0);
 
 // coeff_abs_level_minus1 is coded in unary up to this value; what exceeds it follows as an Exp-Golomb code.
 inline constexpr int kLevelPrefixLimit = 14;
@@ -101,7 +101,7 @@ class CabacEncoder {
 
   // Writes bits as they are. This is possible between finish() and the next bin, and has to end on a byte
   // boundary.
-  void raw_bits(uint32_t value, int n) { bits_put(output_->writer(), value, n); }
+  void raw_bits(uint32_t value, int n) { put_bits(output_->writer(), value, n); }
 
   uint64_t bins() const { return bins_; }
   // Returns the bits of the whole writer, including those that still wait in the coder.

@@ -45,7 +45,7 @@ uint8_t bcd(int value) {
   return static_cast<uint8_t>(value / 10 % 10 << 4 | value % 10);
 }
 
-void put_time_code(uint8_t* group, const EncPicture& picture) {
+void put_time_code(uint8_t* group, const EncoderPicture& picture) {
   const TimeCode time = camera_time_code(picture);
   group[0] = kTimeCodeTag;
   group[2] = bcd(time.frames) | (time.drop_frame ? 0x40 : 0);
@@ -54,9 +54,9 @@ void put_time_code(uint8_t* group, const EncPicture& picture) {
   group[6] = bcd(time.hours);
 }
 
-void write_time_code(SeiWriter& sei, const EncPicture& picture, size_t size) {
+void write_time_code(SeiWriter& sei, const EncoderPicture& picture, size_t size) {
   const InternalSettings& settings = picture.params->settings;
-  const SrcAncillaryData* ancillary = picture.source->ancillary;
+  const AncillaryData* ancillary = picture.source->ancillary;
   FixedMessage message(size, "UMID");
   uint8_t* content = message.content();
   if (ancillary && ancillary->time_code[0] != 0)
@@ -74,9 +74,9 @@ void write_time_code(SeiWriter& sei, const EncPicture& picture, size_t size) {
   sei.close();
 }
 
-void write_vanc(SeiWriter& sei, const EncPicture& picture, size_t size, size_t end) {
+void write_vanc(SeiWriter& sei, const EncoderPicture& picture, size_t size, size_t end) {
   FixedMessage message(size, "VANC");
-  if (const SrcAncillaryData* ancillary = picture.source->ancillary)
+  if (const AncillaryData* ancillary = picture.source->ancillary)
     std::copy_n(ancillary->vanc.begin(), std::min(ancillary->vanc.size(), message.content_size() - 4),
                 message.content() + 4);
   sei.add(kPayloadUserDataUnregistered, message.bytes().first(sei.fitting_size(message.bytes(), end)));
@@ -89,13 +89,13 @@ size_t user_data_area(const CodingParams& params) {
   return is_720_lines(params) ? 5120 : 9216;
 }
 
-TimeCode camera_time_code(const EncPicture& picture) {
+TimeCode camera_time_code(const EncoderPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
   const double rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick;
   return frame_to_timecode(picture.presentation_field() / 2, rate, settings.NonStandardRate != 0);
 }
 
-void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture) {
+void write_fixed_user_data(SeiWriter& sei, const EncoderPicture& picture) {
   const CodingParams& params = *picture.params;
   const bool p2 = video_type_has(params.settings.VideoType, kTypeP2Intra);
   const bool small = !p2 && params.seq.chroma_format_idc == kChroma420;
@@ -105,10 +105,10 @@ void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture) {
   const size_t begin = sei.out().bytes_written(), area = time_code.area + vanc.area;
   write_time_code(sei, picture, time_code.payload);
   write_vanc(sei, picture, vanc.payload, begin + area);
-  nal_pad_to_size(sei.out(), begin, area);
+  pad_to_size(sei.out(), begin, area);
 }
 
-void write_user_data_area(SeiWriter& sei, const EncPicture& picture) {
+void write_user_data_area(SeiWriter& sei, const EncoderPicture& picture) {
   constexpr size_t kDelimiterSize = 6;
   const CodingParams& params = *picture.params;
   BitWriter& out = sei.out();
@@ -133,10 +133,10 @@ void write_user_data_area(SeiWriter& sei, const EncPicture& picture) {
       payload.resize(sei.fitting_size(payload, end));
     }
     sei.add(kPayloadUserDataUnregistered, payload);
-    if (sectors && sei.single_messages()) nal_pad_to_size(out, 0, end_of_sector(out.bytes_written()));
+    if (sectors && sei.single_messages()) pad_to_size(out, 0, end_of_sector(out.bytes_written()));
   }
   sei.close();
-  nal_pad_to_size(out, begin, area);
+  pad_to_size(out, begin, area);
 }
 
 }  // namespace h264out

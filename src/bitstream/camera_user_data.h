@@ -16,12 +16,12 @@ inline constexpr size_t kTimeCodeSize = 497, kLongTimeCodeSize = 503;
 size_t user_data_area(const CodingParams& params);
 
 // Returns the time code that these messages have for the picture's frame.
-TimeCode camera_time_code(const EncPicture& picture);
+TimeCode camera_time_code(const EncoderPicture& picture);
 
 // Writes two messages: one has the time code and the class of the format, the other the frame's VANC packet.
-void write_fixed_user_data(SeiWriter& sei, const EncPicture& picture);
+void write_fixed_user_data(SeiWriter& sei, const EncoderPicture& picture);
 
 // Writes the host's messages, all as unregistered user data.
-void write_user_data_area(SeiWriter& sei, const EncPicture& picture);
+void write_user_data_area(SeiWriter& sei, const EncoderPicture& picture);
 
 }  // namespace h264out

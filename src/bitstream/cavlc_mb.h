@@ -30,47 +30,47 @@ class CavlcMb {
     if (c.is(kMbSkip)) {
       ++history.skip_run;
     } else {
-      bits_put_ue(sink_, history.skip_run);
+      put_ue(sink_, history.skip_run);
       history.skip_run = 0;
     }
   }
 
-  void field_decoding_flag(const MbContext& c) { bits_put(sink_, c.is(kMbField), 1); }
+  void field_decoding_flag(const MbContext& c) { put_bits(sink_, c.is(kMbField), 1); }
 
-  void mb_type(const MbContext& c) { bits_put_ue(sink_, c.mb.mb_type - (c.slice.type == kSliceP ? 1 : 0)); }
+  void mb_type(const MbContext& c) { put_ue(sink_, c.mb.mb_type - (c.slice.type == kSliceP ? 1 : 0)); }
 
   void sub_mb_type(const MbContext& c, int quadrant) {
     if constexpr (kDetail == MotionDetail::blocks)
-      return bits_put_ue(sink_, c.parts_of(c.mb).sub_mb_type[quadrant]);
-    if (c.slice.type == kSliceP) return bits_put_ue(sink_, 0);  // P_L0_8x8
+      return put_ue(sink_, c.parts_of(c.mb).sub_mb_type[quadrant]);
+    if (c.slice.type == kSliceP) return put_ue(sink_, 0);  // P_L0_8x8
     const bool list0 = c.mb.ref_idx[0][quadrant] >= 0;
     const bool list1 = c.mb.ref_idx[1][quadrant] >= 0;
-    bits_put_ue(sink_, list0 && list1 ? 3 : list1 ? 2 : 1);
+    put_ue(sink_, list0 && list1 ? 3 : list1 ? 2 : 1);
   }
 
-  void transform_size_8x8_flag(const MbContext& c) { bits_put(sink_, c.is(kMbTransform8x8), 1); }
+  void transform_size_8x8_flag(const MbContext& c) { put_bits(sink_, c.is(kMbTransform8x8), 1); }
 
-  void intra_pred_mode(bool predicted, int rem) { bits_put(sink_, rem | -int{predicted}, 4 - 3 * predicted); }
+  void intra_pred_mode(bool predicted, int rem) { put_bits(sink_, rem | -int{predicted}, 4 - 3 * predicted); }
 
-  void intra_chroma_pred_mode(const MbContext& c) { bits_put_ue(sink_, c.mb.chroma_pred_mode); }
+  void intra_chroma_pred_mode(const MbContext& c) { put_ue(sink_, c.mb.chroma_pred_mode); }
 
   void coded_block_pattern(const MbContext& c) {
     const bool inter = !c.is(kMbIntra);
-    bits_put_ue(sink_, c.slice.chroma_format_idc == kChroma400 ? h264::kCbpCodeNumLuma[inter][c.mb.cbp]
-                                                               : h264::kCbpCodeNum[inter][c.mb.cbp]);
+    put_ue(sink_, c.slice.chroma_format_idc == kChroma400 ? h264::kCbpCodeNumLuma[inter][c.mb.cbp]
+                                                          : h264::kCbpCodeNum[inter][c.mb.cbp]);
   }
 
-  void qp_delta(int delta, int) { bits_put_se(sink_, delta); }
+  void qp_delta(int delta, int) { put_se(sink_, delta); }
 
   void ref_idx(const MbContext& c, int list, int quadrant) {
-    bits_put_te(sink_, c.mb.ref_idx[list][quadrant], c.num_ref_idx_active(list) - 1);
+    put_te(sink_, c.mb.ref_idx[list][quadrant], c.num_ref_idx_active(list) - 1);
   }
 
   void mvd(const MbContext& c, int list, int quadrant) { put_mvd(c.mb.mvd[list][quadrant]); }
   void mvd_of_block(const MbContext& c, int list, int block) { put_mvd(c.parts_of(c.mb).mvd[list][block]); }
 
-  void begin_samples() { bits_flush(sink_); }
-  void sample(int16_t value, int bit_depth) { bits_put(sink_, static_cast<uint16_t>(value), bit_depth); }
+  void begin_samples() { flush_bits(sink_); }
+  void sample(int16_t value, int bit_depth) { put_bits(sink_, static_cast<uint16_t>(value), bit_depth); }
 
   // Finds nC of all blocks of a plane (clause 9.2.1): the mean of how many levels the blocks to the left and
   // above have. A word holds the four blocks of a row, one in each byte.
@@ -114,14 +114,14 @@ class CavlcMb {
 
  private:
   void put_mvd(MotionVector difference) {
-    bits_put_se(sink_, difference.x);
-    bits_put_se(sink_, difference.y);
+    put_se(sink_, difference.x);
+    put_se(sink_, difference.y);
   }
 
   const int16_t* put_block(int token_class, int size, int count, const int16_t* levels) {
     if (count > 0) return put_coded_block(token_class, size, count, levels);
     const h264::VlcCode token = h264::kCoeffToken[token_class][0][0];
-    bits_put(sink_, BitString{token.bits, token.length});
+    put_bits(sink_, BitString{token.bits, token.length});
     return levels;
   }
 
@@ -138,7 +138,7 @@ class CavlcMb {
     BitString codes = {uint64_t{token.bits} << ones | signs >> (3 - ones), token.length + ones};
     append_levels(codes, last - ones, count - ones, first_level_state(ones, count));
     if (count < size) append(codes, total_zeros_and_runs(size, count, positions));
-    bits_put(sink_, codes);
+    put_bits(sink_, codes);
     return last + 1;
   }
 
@@ -176,7 +176,7 @@ class CavlcMb {
     codes.append(more);
   }
   [[gnu::noinline, gnu::cold]] BitString put_early(BitString codes) {
-    bits_put(sink_, codes);
+    put_bits(sink_, codes);
     return {};
   }
 

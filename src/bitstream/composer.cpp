@@ -17,7 +17,7 @@ constexpr uint8_t kProductUuid[kUuidSize] = {0x3B, 0x91, 0x0C, 0x6E, 0x52, 0xD7,
                                              0x9A, 0x63, 0xE4, 0x1D, 0x77, 0xB0, 0x2C, 0x85};
 constexpr uint32_t kDvdPanScanId = 0x44564432;
 
-PicTiming pic_timing(const EncPicture& picture, const HeaderRules& rules) {
+PicTiming pic_timing(const EncoderPicture& picture, const HeaderRules& rules) {
   const InternalSettings& settings = picture.params->settings;
   PicTiming timing;
   timing.cpb_removal_delay = picture.ticks_since_bp;
@@ -35,7 +35,7 @@ PicTiming pic_timing(const EncPicture& picture, const HeaderRules& rules) {
 // Writes the messages of a picture in the order that its format wants.
 class MessageComposer {
  public:
-  MessageComposer(const EncPicture& picture, const HeaderRules& rules, SeiWriter& sei,
+  MessageComposer(const EncoderPicture& picture, const HeaderRules& rules, SeiWriter& sei,
                   PictureHeaders& headers)
       : picture_(picture), params_(*picture.params), rules_(rules), sei_(sei), headers_(headers) {}
 
@@ -85,7 +85,7 @@ class MessageComposer {
     sei_.message(kPayloadPicTiming, put_pic_timing, params_.seq, headers_.timing);
     if (!rules_.is_type(kTypeLongG)) return;
     sei_.close();
-    nal_pad_to_size(sei_.out(), begin, kTimingArea);
+    pad_to_size(sei_.out(), begin, kTimingArea);
   }
 
   void pan_scan() {
@@ -129,8 +129,8 @@ class MessageComposer {
     const int length = std::snprintf(text.data(), text.size(), "Tessalvorne H.264 Video Encoder %sv.%s",
                                      edition, settings.VersionText.data());
     sei_.message(kPayloadUserDataUnregistered, [&](BitWriter& payload) {
-      bits_put_bytes(payload, kProductUuid);
-      bits_put_bytes(payload, {reinterpret_cast<const uint8_t*>(text.data()), static_cast<size_t>(length)});
+      put_bytes(payload, kProductUuid);
+      put_bytes(payload, {reinterpret_cast<const uint8_t*>(text.data()), static_cast<size_t>(length)});
     });
   }
 
@@ -139,13 +139,13 @@ class MessageComposer {
     const bool due = params_.settings.WriteSettingsInfo != 1 || picture_.coding_number == 0;
     if (!due || !rules_.sends(kSeiSettingsInfo) || params_.config_param_set.empty()) return;
     sei_.message(kPayloadUserDataUnregistered, [&](BitWriter& payload) {
-      bits_put_bytes(payload, params_.config_param_set);
+      put_bytes(payload, params_.config_param_set);
       if (params_.config_param_set.size() < kUuidSize)
-        bits_fill_bytes(payload, 0xFF, kUuidSize - params_.config_param_set.size());
+        fill_bytes(payload, 0xFF, kUuidSize - params_.config_param_set.size());
     });
   }
 
-  const EncPicture& picture_;
+  const EncoderPicture& picture_;
   const CodingParams& params_;
   const HeaderRules& rules_;
   SeiWriter& sei_;
@@ -154,13 +154,13 @@ class MessageComposer {
 
 }  // namespace
 
-bool begins_buffering_period(const EncPicture& picture) {
+bool begins_buffering_period(const EncoderPicture& picture) {
   const HeaderRules rules(picture);
   if (!picture.is_first() || picture.type != kPictureI) return false;
   return picture.is(kPicIdr) || rules.sends_sps() || rules.sends_recovery_point();
 }
 
-PictureHeaders CComposer::ComposePictureHeaders(const EncPicture& picture, BitWriter& out) {
+PictureHeaders Composer::compose_picture_headers(const EncoderPicture& picture, BitWriter& out) {
   if (picture.is(kPicAuxiliary)) return {};  // belongs to the access unit of its primary picture
   const CodingParams& params = *picture.params;
   const bool start_code = params.settings.AnnexB != 0;
@@ -177,7 +177,7 @@ PictureHeaders CComposer::ComposePictureHeaders(const EncPicture& picture, BitWr
   if (headers.has_sps) {
     write_sps(payload_, out, params.seq, start_code);
     write_sps_extension(payload_, out, params.seq_ext, start_code);
-    nal_pad_to_size(out, begin, layout.parameter_set_area);
+    pad_to_size(out, begin, layout.parameter_set_area);
   }
 
   SeiWriter sei(out, rbsp_, payload_, params.settings.WriteSingleSEI != 0, start_code);
@@ -189,10 +189,10 @@ PictureHeaders CComposer::ComposePictureHeaders(const EncPicture& picture, BitWr
     for (const PicParams* pic = picture.pps; pic != params.pic_params.data() + params.pic_params.size();
          ++pic)
       write_pps(payload_, out, params.seq, *pic, start_code);
-    nal_pad_to_size(out, headers.pps_begin, layout.parameter_set_area);
-    nal_pad_to_size(out, begin, layout.header_area);
+    pad_to_size(out, headers.pps_begin, layout.parameter_set_area);
+    pad_to_size(out, begin, layout.header_area);
   }
-  if (layout.filler && headers.has_sps && headers.has_pps) nal_write_filler(out, 6, start_code);
+  if (layout.filler && headers.has_sps && headers.has_pps) write_filler_unit(out, 6, start_code);
 
   if (rules.has_messages())
     messages.write_rest();
@@ -203,7 +203,7 @@ PictureHeaders CComposer::ComposePictureHeaders(const EncPicture& picture, BitWr
   return headers;
 }
 
-bool CComposer::WriteEndOfSequence(const InternalSettings& settings, BitWriter& out) {
+bool Composer::compose_end_of_sequence(const InternalSettings& settings, BitWriter& out) {
   if (!settings.sends_parameter_sets() || settings.WriteEOS == 0) return false;
   write_end_of_sequence(out, settings.AnnexB != 0);
   return true;

@@ -7,13 +7,13 @@
 #include "bitstream/sei.h"
 #include "records/picture.h"
 
-// CComposer writes what stands in front of the slices of a picture: the access unit delimiter, the parameter
+// Composer writes what stands in front of the slices of a picture: the access unit delimiter, the parameter
 // sets and the SEI messages.
 namespace h264out {
 
 // Whether a buffering period of the buffer model begins with the picture. It does with IDR pictures, and with
 // I pictures that have a sequence parameter set or a recovery point. picture/ marks them kPicBufferingPeriod.
-bool begins_buffering_period(const EncPicture& picture);
+bool begins_buffering_period(const EncoderPicture& picture);
 
 // Says what was written, so that the host can be told.
 struct PictureHeaders {
@@ -27,15 +27,15 @@ struct PictureHeaders {
 
 // An object belongs to one thread. It keeps nothing from one picture to the next, so the headers of a picture
 // can be written again when it is coded again.
-class CComposer {
+class Composer {
  public:
-  explicit CComposer(std::pmr::memory_resource* memory) : rbsp_(memory), payload_(memory) {}
+  explicit Composer(std::pmr::memory_resource* memory) : rbsp_(memory), payload_(memory) {}
 
   // Appends the headers of a picture to its access unit.
-  PictureHeaders ComposePictureHeaders(const EncPicture& picture, BitWriter& out);
+  PictureHeaders compose_picture_headers(const EncoderPicture& picture, BitWriter& out);
 
   // Appends the unit that closes a stream. Returns false if the settings want none.
-  bool WriteEndOfSequence(const InternalSettings& settings, BitWriter& out);
+  bool compose_end_of_sequence(const InternalSettings& settings, BitWriter& out);
 
  private:
   BitWriter rbsp_;

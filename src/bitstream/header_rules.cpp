@@ -23,7 +23,7 @@ HeaderLayout layout_of(int32_t video_type) {
 // pictures, or all pictures.
 enum Repetition { kWithFirst, kWithIdr, kWithIntra, kWithAll };
 
-bool is_due(int repetition, const EncPicture& picture) {
+bool is_due(int repetition, const EncoderPicture& picture) {
   switch (repetition) {
     case kWithFirst:
       return picture.is(kPicNewParameterSets);
@@ -38,7 +38,7 @@ bool is_due(int repetition, const EncPicture& picture) {
 
 }  // namespace
 
-HeaderRules::HeaderRules(const EncPicture& picture)
+HeaderRules::HeaderRules(const EncoderPicture& picture)
     : picture_(picture), settings_(picture.params->settings), layout_(layout_of(settings_.VideoType)) {}
 
 bool HeaderRules::has_messages() const {

@@ -20,7 +20,7 @@ struct HeaderLayout {
 // Decides from the settings and the video type what stands in front of a picture's slices.
 class HeaderRules {
  public:
-  explicit HeaderRules(const EncPicture& picture);
+  explicit HeaderRules(const EncoderPicture& picture);
 
   const HeaderLayout& layout() const { return layout_; }
   bool is_type(TypeFlag flag) const { return video_type_has(settings_.VideoType, flag); }
@@ -36,7 +36,7 @@ class HeaderRules {
   bool sends_recovery_point() const;
 
  private:
-  const EncPicture& picture_;
+  const EncoderPicture& picture_;
   const InternalSettings& settings_;
   const HeaderLayout layout_;
 };

@@ -23,58 +23,58 @@ size_t next_emulation(std::span<const uint8_t> bytes, size_t from) {
 }
 
 void put_header(BitWriter& destination, const NalUnitHeader& header) {
-  if (header.start_code) bits_put_bytes(destination, kStartCode);
+  if (header.start_code) put_bytes(destination, kStartCode);
   const uint8_t first = (header.ref_idc & 3) << 5 | (header.type & 31);
-  bits_put_bytes(destination, {&first, 1});
+  put_bytes(destination, {&first, 1});
 }
 
 }  // namespace
 
-void nal_write_unit(std::span<const uint8_t> rbsp, BitWriter& destination, const NalUnitHeader& header) {
+void write_nal_unit(std::span<const uint8_t> rbsp, BitWriter& destination, const NalUnitHeader& header) {
   constexpr uint8_t kEmulationPrevention = 3;
   put_header(destination, header);
   for (size_t begin = 0; begin < rbsp.size();) {
     const size_t end = next_emulation(rbsp, begin);
-    bits_put_bytes(destination, rbsp.subspan(begin, end - begin));
-    if (end < rbsp.size()) bits_put_bytes(destination, {&kEmulationPrevention, 1});
+    put_bytes(destination, rbsp.subspan(begin, end - begin));
+    if (end < rbsp.size()) put_bytes(destination, {&kEmulationPrevention, 1});
     begin = end;
   }
 }
 
-size_t nal_count_emulation_bytes(std::span<const uint8_t> rbsp) {
+size_t count_emulation_bytes(std::span<const uint8_t> rbsp) {
   size_t count = 0;
   for (size_t at = next_emulation(rbsp, 0); at < rbsp.size(); at = next_emulation(rbsp, at)) ++count;
   return count;
 }
 
-size_t nal_write_filler(BitWriter& destination, size_t size, bool start_code) {
+size_t write_filler_unit(BitWriter& destination, size_t size, bool start_code) {
   const size_t overhead = start_code ? 6 : 1;
   if (size < overhead) return 0;
   put_header(destination, {.ref_idc = 0, .type = kNalFiller, .start_code = start_code});
-  bits_fill_bytes(destination, 0xFF, size - overhead);
-  bits_fill_bytes(destination, 0x80, 1);
+  fill_bytes(destination, 0xFF, size - overhead);
+  fill_bytes(destination, 0x80, 1);
   return size - overhead + 1;
 }
 
-void nal_append_cabac_zero_words(BitWriter& destination, size_t target, size_t alignment) {
+void append_cabac_zero_words(BitWriter& destination, size_t target, size_t alignment) {
   while (destination.bytes_written() < target || destination.bytes_written() % alignment != 0)
-    bits_put_bytes(destination, kCabacZeroWord);
+    put_bytes(destination, kCabacZeroWord);
 }
 
-void nal_append_zero_bytes(BitWriter& destination, size_t count, bool cabac) {
-  if (!cabac) return bits_fill_bytes(destination, 0, count);
+void append_zero_bytes(BitWriter& destination, size_t count, bool cabac) {
+  if (!cabac) return fill_bytes(destination, 0, count);
   for (size_t size; count > 0; count -= size) {
     size = std::min(count, sizeof kCabacZeroWord);
-    bits_put_bytes(destination, {kCabacZeroWord, size});
+    put_bytes(destination, {kCabacZeroWord, size});
   }
 }
 
-void nal_pad_to_size(BitWriter& destination, size_t begin, size_t size) {
+void pad_to_size(BitWriter& destination, size_t begin, size_t size) {
   const size_t written = destination.bytes_written();
-  if (written < begin + size) bits_fill_bytes(destination, 0, begin + size - written);
+  if (written < begin + size) fill_bytes(destination, 0, begin + size - written);
 }
 
-size_t nal_min_slice_bytes(uint64_t bins, uint32_t macroblocks, uint32_t raw_mb_bits) {
+size_t min_slice_bytes(uint64_t bins, uint32_t macroblocks, uint32_t raw_mb_bits) {
   const int64_t excess =
       96 * static_cast<int64_t>(bins) - 3 * static_cast<int64_t>(raw_mb_bits) * macroblocks;
   return excess <= 0 ? 0 : (excess + 1023) / 1024;

@@ -33,26 +33,26 @@ struct NalUnitHeader {
 };
 
 // Appends a NAL unit with this RBSP, which ends with its trailing bits, and adds emulation prevention.
-void nal_write_unit(std::span<const uint8_t> rbsp, BitWriter& destination, const NalUnitHeader& header);
+void write_nal_unit(std::span<const uint8_t> rbsp, BitWriter& destination, const NalUnitHeader& header);
 
-// Returns how many emulation prevention bytes nal_write_unit() adds to these bytes, provided that the byte in
+// Returns how many emulation prevention bytes write_nal_unit() adds to these bytes, provided that the byte in
 // front of them is not 0.
-size_t nal_count_emulation_bytes(std::span<const uint8_t> rbsp);
+size_t count_emulation_bytes(std::span<const uint8_t> rbsp);
 
 // Appends a filler data unit that takes `size` bytes with a start code, one more without. Returns its payload
 // size, or 0 if `size` is too small for a unit.
-size_t nal_write_filler(BitWriter& destination, size_t size, bool start_code);
+size_t write_filler_unit(BitWriter& destination, size_t size, bool start_code);
 
 // Appends cabac_zero_words until the destination holds `target` bytes and a multiple of `alignment` bytes.
-void nal_append_cabac_zero_words(BitWriter& destination, size_t target, size_t alignment);
+void append_cabac_zero_words(BitWriter& destination, size_t target, size_t alignment);
 
 // Appends `count` bytes of stuffing, which may follow any access unit: cabac_zero_words after CABAC slices.
-void nal_append_zero_bytes(BitWriter& destination, size_t count, bool cabac);
+void append_zero_bytes(BitWriter& destination, size_t count, bool cabac);
 
 // Appends zero bytes until the destination holds `size` bytes behind `begin`.
-void nal_pad_to_size(BitWriter& destination, size_t begin, size_t size);
+void pad_to_size(BitWriter& destination, size_t begin, size_t size);
 
 // Returns how many bytes the slices of a picture must have for their number of CABAC bins (clause 7.4.2.10).
-size_t nal_min_slice_bytes(uint64_t bins, uint32_t macroblocks, uint32_t raw_mb_bits);
+size_t min_slice_bytes(uint64_t bins, uint32_t macroblocks, uint32_t raw_mb_bits);
 
 }  // namespace h264out

@@ -11,8 +11,8 @@ namespace {
 constexpr uint8_t kNumClockTs[9] = {1, 1, 1, 2, 2, 3, 3, 2, 3};
 
 void end_payload(BitWriter& out) {
-  if (out.bits_written() % 8 != 0) bits_put(out, 1, 1);  // bit_equal_to_one
-  bits_flush(out);
+  if (out.bits_written() % 8 != 0) put_bits(out, 1, 1);  // bit_equal_to_one
+  flush_bits(out);
 }
 
 // Returns the HRD parameters that say how long the fields of delays are. If both kinds are sent, they are
@@ -27,38 +27,38 @@ const HrdParams& sent_hrd(const VuiParams& vui) {
 void put_clock(BitWriter& out, const PicTiming& timing, int time_offset_length) {
   const ClockTimestamp& clock = timing.clock;
   const TimeCode& time = clock.time;
-  bits_put(out, clock.ct_type, 2);
-  bits_put(out, 1, 1);  // nuit_field_based_flag
-  bits_put(out, clock.counting_type, 5);
-  bits_put(out, timing.full_clock, 1);
-  bits_put(out, 0, 1);  // discontinuity_flag
-  bits_put(out, clock.cnt_dropped_flag, 1);
-  bits_put(out, time.frames, 8);
+  put_bits(out, clock.ct_type, 2);
+  put_bits(out, 1, 1);  // nuit_field_based_flag
+  put_bits(out, clock.counting_type, 5);
+  put_bits(out, timing.full_clock, 1);
+  put_bits(out, 0, 1);  // discontinuity_flag
+  put_bits(out, clock.cnt_dropped_flag, 1);
+  put_bits(out, time.frames, 8);
   if (timing.full_clock) {
-    bits_put(out, time.seconds, 6);
-    bits_put(out, time.minutes, 6);
-    bits_put(out, time.hours, 5);
+    put_bits(out, time.seconds, 6);
+    put_bits(out, time.minutes, 6);
+    put_bits(out, time.hours, 5);
   } else {
     const bool has_hours = time.hours > 0, has_minutes = time.minutes > 0 || has_hours;
-    bits_put(out, 1, 1);  // seconds_flag
-    bits_put(out, time.seconds, 6);
-    bits_put(out, has_minutes, 1);
+    put_bits(out, 1, 1);  // seconds_flag
+    put_bits(out, time.seconds, 6);
+    put_bits(out, has_minutes, 1);
     if (has_minutes) {
-      bits_put(out, time.minutes, 6);
-      bits_put(out, has_hours, 1);
+      put_bits(out, time.minutes, 6);
+      put_bits(out, has_hours, 1);
     }
-    if (has_hours) bits_put(out, time.hours, 5);
+    if (has_hours) put_bits(out, time.hours, 5);
   }
-  bits_put(out, static_cast<uint32_t>(clock.time_offset), time_offset_length);
+  put_bits(out, static_cast<uint32_t>(clock.time_offset), time_offset_length);
 }
 
 void put_message(BitWriter& rbsp, SeiPayloadType type, std::span<const uint8_t> payload) {
   const auto last_size_byte = static_cast<uint8_t>(payload.size() % 255);
-  bits_put(rbsp, type, 8);
-  bits_fill_bytes(rbsp, 0xFF, payload.size() / 255);
-  bits_put(rbsp, last_size_byte, 8);
-  bits_flush(rbsp);
-  bits_put_bytes(rbsp, payload);
+  put_bits(rbsp, type, 8);
+  fill_bytes(rbsp, 0xFF, payload.size() / 255);
+  put_bits(rbsp, last_size_byte, 8);
+  flush_bits(rbsp);
+  put_bytes(rbsp, payload);
 }
 
 }  // namespace
@@ -67,11 +67,11 @@ void put_buffering_period(BitWriter& out, const SeqParams& seq, uint32_t removal
   const auto put_delays = [&](const HrdParams& hrd) {
     const int length = hrd.initial_cpb_removal_delay_length_minus1 + 1;
     for (int i = 0; i <= hrd.cpb_cnt_minus1; ++i) {
-      bits_put(out, removal_delay, length);
-      bits_put(out, offset, length);
+      put_bits(out, removal_delay, length);
+      put_bits(out, offset, length);
     }
   };
-  bits_put_ue(out, seq.seq_parameter_set_id);
+  put_ue(out, seq.seq_parameter_set_id);
   if (seq.vui.nal_hrd_parameters_present_flag) put_delays(seq.vui.nal_hrd);
   if (seq.vui.vcl_hrd_parameters_present_flag) put_delays(seq.vui.vcl_hrd);
   end_payload(out);
@@ -81,13 +81,13 @@ void put_pic_timing(BitWriter& out, const SeqParams& seq, const PicTiming& timin
   const HrdParams& hrd = sent_hrd(seq.vui);
   if (seq.vui.has_hrd()) {
     const int halved = seq.vui.field_timing ? 1 : 0;  // with field timing, a tick lasts a frame
-    bits_put(out, timing.cpb_removal_delay >> halved, hrd.cpb_removal_delay_length_minus1 + 1);
-    bits_put(out, timing.dpb_output_delay >> halved, hrd.dpb_output_delay_length_minus1 + 1);
+    put_bits(out, timing.cpb_removal_delay >> halved, hrd.cpb_removal_delay_length_minus1 + 1);
+    put_bits(out, timing.dpb_output_delay >> halved, hrd.dpb_output_delay_length_minus1 + 1);
   }
   if (seq.vui.pic_struct_present_flag) {
-    bits_put(out, timing.pic_struct, 4);
+    put_bits(out, timing.pic_struct, 4);
     for (int i = 0; i < kNumClockTs[timing.pic_struct]; ++i) {
-      bits_put(out, timing.has_clock, 1);
+      put_bits(out, timing.has_clock, 1);
       if (timing.has_clock) put_clock(out, timing, hrd.time_offset_length);
     }
   }
@@ -95,43 +95,43 @@ void put_pic_timing(BitWriter& out, const SeqParams& seq, const PicTiming& timin
 }
 
 void put_pan_scan_rect(BitWriter& out, uint32_t id, int crop) {
-  bits_put_ue(out, id);
-  bits_put(out, 0, 1);  // pan_scan_rect_cancel_flag
-  bits_put_ue(out, 0);  // pan_scan_cnt_minus1
+  put_ue(out, id);
+  put_bits(out, 0, 1);  // pan_scan_rect_cancel_flag
+  put_ue(out, 0);       // pan_scan_cnt_minus1
   // The offsets are in 1 / 16 of a sample.
-  bits_put_se(out, 16 * crop);   // pan_scan_rect_left_offset
-  bits_put_se(out, -16 * crop);  // pan_scan_rect_right_offset
-  bits_put_se(out, 0);           // pan_scan_rect_top_offset
-  bits_put_se(out, 0);           // pan_scan_rect_bottom_offset
-  bits_put_ue(out, 0);           // pan_scan_rect_repetition_period
+  put_se(out, 16 * crop);   // pan_scan_rect_left_offset
+  put_se(out, -16 * crop);  // pan_scan_rect_right_offset
+  put_se(out, 0);           // pan_scan_rect_top_offset
+  put_se(out, 0);           // pan_scan_rect_bottom_offset
+  put_ue(out, 0);           // pan_scan_rect_repetition_period
   end_payload(out);
 }
 
 void put_recovery_point(BitWriter& out) {
-  bits_put_ue(out, 0);  // recovery_frame_cnt
-  bits_put(out, 0, 4);  // exact_match_flag, broken_link_flag, changing_slice_group_idc
+  put_ue(out, 0);       // recovery_frame_cnt
+  put_bits(out, 0, 4);  // exact_match_flag, broken_link_flag, changing_slice_group_idc
   end_payload(out);
 }
 
 void put_frame_packing(BitWriter& out, int arrangement_type) {
   constexpr int kTemporalInterleaving = 5;
-  bits_put_ue(out, 0);  // frame_packing_arrangement_id
-  bits_put(out, 0, 1);  // frame_packing_arrangement_cancel_flag
-  bits_put(out, arrangement_type, 7);
-  bits_put(out, 0, 1);  // quincunx_sampling_flag
-  bits_put(out, 1, 6);  // content_interpretation_type: frame 0 is the left view
-  bits_put(out, 0, 6);  // flipping, field views, current frame, self-contained frames
-  if (arrangement_type != kTemporalInterleaving) bits_put(out, 0, 16);  // grid positions
-  bits_put(out, 0, 8);  // frame_packing_arrangement_reserved_byte
-  bits_put_ue(out, 1);  // frame_packing_arrangement_repetition_period
-  bits_put(out, 0, 1);  // frame_packing_arrangement_extension_flag
+  put_ue(out, 0);       // frame_packing_arrangement_id
+  put_bits(out, 0, 1);  // frame_packing_arrangement_cancel_flag
+  put_bits(out, arrangement_type, 7);
+  put_bits(out, 0, 1);  // quincunx_sampling_flag
+  put_bits(out, 1, 6);  // content_interpretation_type: frame 0 is the left view
+  put_bits(out, 0, 6);  // flipping, field views, current frame, self-contained frames
+  if (arrangement_type != kTemporalInterleaving) put_bits(out, 0, 16);  // grid positions
+  put_bits(out, 0, 8);  // frame_packing_arrangement_reserved_byte
+  put_ue(out, 1);       // frame_packing_arrangement_repetition_period
+  put_bits(out, 0, 1);  // frame_packing_arrangement_extension_flag
   end_payload(out);
 }
 
 SeiWriter::SeiWriter(BitWriter& out, BitWriter& rbsp, BitWriter& payload, bool single_messages,
                      bool start_code)
     : out_(out), rbsp_(rbsp), payload_(payload), single_messages_(single_messages), start_code_(start_code) {
-  bits_reset(rbsp_);
+  clear_bits(rbsp_);
 }
 
 void SeiWriter::add(SeiPayloadType type, std::span<const uint8_t> payload) {
@@ -141,9 +141,9 @@ void SeiWriter::add(SeiPayloadType type, std::span<const uint8_t> payload) {
 
 void SeiWriter::close() {
   if (rbsp_.bits_written() == 0) return;
-  bits_trailing(rbsp_);
-  nal_write_unit(rbsp_.bytes(), out_, {.type = kNalSei, .start_code = start_code_});
-  bits_reset(rbsp_);
+  put_trailing_bits(rbsp_);
+  write_nal_unit(rbsp_.bytes(), out_, {.type = kNalSei, .start_code = start_code_});
+  clear_bits(rbsp_);
 }
 
 size_t SeiWriter::fitting_size(std::span<const uint8_t> payload, size_t end) {
@@ -156,11 +156,11 @@ size_t SeiWriter::fitting_size(std::span<const uint8_t> payload, size_t end) {
 
 size_t SeiWriter::end_with(std::span<const uint8_t> payload) {
   const size_t unit_overhead = (start_code_ ? 4 : 0) + 2;  // with the header and the trailing bits
-  bits_reset(payload_);
+  clear_bits(payload_);
   put_message(payload_, kPayloadUserDataUnregistered, payload);
   size_t end = out_.bytes_written() + unit_overhead;
   for (const BitWriter* part : {&rbsp_, &payload_})
-    end += part->bytes().size() + nal_count_emulation_bytes(part->bytes());
+    end += part->bytes().size() + count_emulation_bytes(part->bytes());
   return end;
 }
 

@@ -48,7 +48,7 @@ class SeiWriter {
 
   template <class Put, class... Arguments>
   void message(SeiPayloadType type, Put put_payload, const Arguments&... arguments) {
-    bits_reset(payload_);
+    clear_bits(payload_);
     put_payload(payload_, arguments...);
     add(type, payload_.bytes());
   }

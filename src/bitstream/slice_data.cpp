@@ -20,7 +20,7 @@ uint32_t count_with(Coder coder, const MbContext& context, MbHistory& history, c
 
 }  // namespace
 
-SliceSyntax slice_syntax(const EncPicture& picture, const SliceInfo& slice, const MbInfo* mbs) {
+SliceSyntax slice_syntax(const EncoderPicture& picture, const SliceInfo& slice, const MbInfo* mbs) {
   const SeqParams& seq = picture.params->seq;
   const RefLists& refs = picture.refs[picture.is_field() ? 1 : 0];
   return {.mbs = mbs,
@@ -39,7 +39,7 @@ SliceSyntax slice_syntax(const EncPicture& picture, const SliceInfo& slice, cons
 SliceDataWriter::SliceDataWriter(const SliceSyntax& slice, BitWriter& out)
     : slice_(slice),
       out_(out),
-      contexts_(cabac_init_contexts(slice.type == kSliceI, slice.qp, slice.cabac_init_idc)),
+      contexts_(initial_cabac_contexts(slice.type == kSliceI, slice.qp, slice.cabac_init_idc)),
       cabac_output_(out),
       cabac_(contexts_, cabac_output_),
       history_{.qp = slice.qp} {}
@@ -52,12 +52,12 @@ const int16_t* SliceDataWriter::write_macroblock(int32_t address, const int16_t*
 
 void SliceDataWriter::finish() {
   if (slice_.cabac) return cabac_.finish();  // its last bit is the stop bit
-  if (history_.skip_run > 0) bits_put_ue(out_, history_.skip_run);
-  bits_trailing(out_);
+  if (history_.skip_run > 0) put_ue(out_, history_.skip_run);
+  put_trailing_bits(out_);
 }
 
 MbRateState::MbRateState(const SliceSyntax& slice) : history{.qp = slice.qp} {
-  if (slice.cabac) contexts = cabac_init_contexts(slice.type == kSliceI, slice.qp);
+  if (slice.cabac) contexts = initial_cabac_contexts(slice.type == kSliceI, slice.qp);
 }
 
 uint32_t count_macroblock_bits(const SliceSyntax& slice, MbRateState& state, const MbInfo& mb,

@@ -11,7 +11,7 @@
 // changes a macroblock record.
 namespace h264out {
 
-SliceSyntax slice_syntax(const EncPicture& picture, const SliceInfo& slice, const MbInfo* mbs);
+SliceSyntax slice_syntax(const EncoderPicture& picture, const SliceInfo& slice, const MbInfo* mbs);
 
 // Writes the slice behind its header:
 //
@@ -30,7 +30,7 @@ class SliceDataWriter {
   // Ends the slice and its RBSP.
   void finish();
 
-  const RcSliceStats& stats() const { return stats_; }
+  const SliceStats& stats() const { return stats_; }
   uint64_t cabac_bins() const { return cabac_.bins(); }
 
  private:
@@ -45,7 +45,7 @@ class SliceDataWriter {
   CabacOutput cabac_output_;
   CabacEncoder cabac_;
   MbHistory history_;
-  RcSliceStats stats_;
+  SliceStats stats_;
 };
 
 // What a decoder of the slice would know in front of a macroblock. Trial coding copies it for each candidate,

@@ -8,7 +8,7 @@
 
 namespace h264out {
 
-inline void count_macroblock(RcSliceStats& stats, const MbInfo& mb) {
+inline void count_macroblock(SliceStats& stats, const MbInfo& mb) {
   const auto qp = static_cast<uint32_t>(std::max<int>(mb.qp, 0));
   stats.min_qp = std::min(stats.min_qp, qp);
   stats.max_qp = std::max(stats.max_qp, qp);

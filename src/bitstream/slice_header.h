@@ -70,15 +70,15 @@ struct SliceHeaderFields {
 };
 
 // Returns how much higher the order count of a frame's bottom field is than that of its top field.
-int32_t bottom_field_poc_delta(const EncPicture& frame);
+int32_t bottom_field_poc_delta(const EncoderPicture& frame);
 
-SliceHeaderFields slice_header_setup(const EncPicture& picture, const SliceInfo& slice);
+SliceHeaderFields slice_header_fields(const EncoderPicture& picture, const SliceInfo& slice);
 
 // Returns the header of the NAL units that hold the picture's slices.
-NalUnitHeader slice_nal_header(const EncPicture& picture);
+NalUnitHeader slice_nal_header(const EncoderPicture& picture);
 
 // Begins the slice in an empty writer. In front of CABAC slice data it leaves the writer on a byte boundary.
-void nal_write_slice_header(BitWriter& out, const SliceHeaderFields& fields, const SeqParams& seq,
-                            const PicParams& pic, const NalUnitHeader& nal);
+void write_slice_header(BitWriter& out, const SliceHeaderFields& fields, const SeqParams& seq,
+                        const PicParams& pic, const NalUnitHeader& nal);
 
 }  // namespace h264out

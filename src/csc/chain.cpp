@@ -37,7 +37,7 @@ class RingMeasure {
 
 }  // namespace
 
-Chain::Chain(const Plan& plan, const CscFrameDesc& source, const CscFrameDesc& destination, StageMaker& maker,
+Chain::Chain(const Plan& plan, const CscFrame& source, const CscFrame& destination, StageMaker& maker,
              std::pmr::memory_resource* memory)
     : nodes_(memory), only_copies_(plan.empty()) {
   // What each plane of the picture is made of so far.
@@ -71,7 +71,7 @@ Chain::Chain(const Plan& plan, const CscFrameDesc& source, const CscFrameDesc& d
   lay_out_rings(destination, memory);
 }
 
-void Chain::lay_out_rings(const CscFrameDesc& destination, std::pmr::memory_resource* memory) {
+void Chain::lay_out_rings(const CscFrame& destination, std::pmr::memory_resource* memory) {
   RingMeasure measure(nodes_, memory);
   for_each_row(destination, 0, static_cast<int32_t>(destination.height), [&](uint32_t plane, int32_t row) {
     measure.ask({results_[plane], row});
@@ -93,7 +93,7 @@ Stripe::Stripe(const Chain& chain, int32_t first_row, int32_t end_row, std::pmr:
       memory_(chain.ring_size() + chain.scratch_size(), memory),
       held_(chain.slot_count(), memory) {}
 
-void Stripe::run(const CscKernels& kernels, const CscFrameDesc& destination, const CscFrameDesc& source) {
+void Stripe::run(const CscKernels& kernels, const CscFrame& destination, const CscFrame& source) {
   kernels_ = &kernels;
   destination_ = &destination;
   source_ = &source;

@@ -11,7 +11,7 @@ namespace h264out {
 // Calls f(plane, row) for the rows of all planes that belong to rows `first` to before `end` of the picture,
 // in the order in which they are made.
 template <typename F>
-void for_each_row(const CscFrameDesc& frame, int32_t first, int32_t end, F f) {
+void for_each_row(const CscFrame& frame, int32_t first, int32_t end, F f) {
   const CscFormatInfo& info = csc_format_info(frame.format);
   for (int32_t row = first; row < end; row++) {
     f(0u, row);
@@ -38,7 +38,7 @@ class Chain {
   };
 
   // Frames are valid and their colours complete. Throws std::bad_alloc.
-  Chain(const Plan& plan, const CscFrameDesc& source, const CscFrameDesc& destination, StageMaker& maker,
+  Chain(const Plan& plan, const CscFrame& source, const CscFrame& destination, StageMaker& maker,
         std::pmr::memory_resource* memory);
 
   const std::pmr::vector<Node>& nodes() const { return nodes_; }
@@ -49,7 +49,7 @@ class Chain {
   size_t scratch_size() const { return scratch_size_; }
 
  private:
-  void lay_out_rings(const CscFrameDesc& destination, std::pmr::memory_resource* memory);
+  void lay_out_rings(const CscFrame& destination, std::pmr::memory_resource* memory);
 
   std::pmr::vector<Node> nodes_;
   bool only_copies_;
@@ -65,7 +65,7 @@ class Stripe {
   // A stripe has rows `first_row` to before `end_row`. The chain outlives it. Throws std::bad_alloc.
   Stripe(const Chain& chain, int32_t first_row, int32_t end_row, std::pmr::memory_resource* memory);
 
-  void run(const CscKernels& kernels, const CscFrameDesc& destination, const CscFrameDesc& source);
+  void run(const CscKernels& kernels, const CscFrame& destination, const CscFrame& source);
 
  private:
   static constexpr int32_t kNothing = -1;
@@ -83,8 +83,8 @@ class Stripe {
   std::pmr::vector<int32_t> held_;  // the row in each slot of the rings
   // These are set while the stripe runs.
   const CscKernels* kernels_ = nullptr;
-  const CscFrameDesc* destination_ = nullptr;
-  const CscFrameDesc* source_ = nullptr;
+  const CscFrame* destination_ = nullptr;
+  const CscFrame* source_ = nullptr;
 };
 
 }  // namespace h264out

@@ -15,8 +15,8 @@ namespace {
 
 constexpr int32_t kMostThreads = 128;
 
-bool looks_like(const CscFrameDesc& a, const CscFrameDesc& b) {
-  CscFrameDesc moved = a;
+bool looks_like(const CscFrame& a, const CscFrame& b) {
+  CscFrame moved = a;
   moved.plane = b.plane;
   return moved == b;
 }
@@ -37,9 +37,9 @@ int32_t thread_count(const CscOptions& options, int32_t processors, uint32_t hei
 }
 
 // Turns the description of a frame upside down.
-CscFrameDesc flipped(const CscFrameDesc& frame) {
+CscFrame flipped(const CscFrame& frame) {
   const CscFormatInfo& info = csc_format_info(frame.format);
-  CscFrameDesc result = frame;
+  CscFrame result = frame;
   for (uint32_t plane = 0; plane < info.planes(); plane++) {
     result.plane[plane] += ptrdiff_t{info.plane_rows(plane, frame.height) - 1} * frame.line_size[plane];
     result.line_size[plane] = -frame.line_size[plane];
@@ -48,9 +48,9 @@ CscFrameDesc flipped(const CscFrameDesc& frame) {
 }
 
 // The source, widened by the pixels beside it that may be read.
-CscFrameDesc widened(const CscFrameDesc& frame) {
+CscFrame widened(const CscFrame& frame) {
   const CscFormatInfo& info = csc_format_info(frame.format);
-  CscFrameDesc result = frame;
+  CscFrame result = frame;
   result.width += frame.extra_left + frame.extra_right;
   for (uint32_t plane = 0; plane < info.planes(); plane++) {
     result.plane[plane] -= info.row_bytes(plane, frame.extra_left);
@@ -64,7 +64,7 @@ struct CscContext {
   explicit CscContext(std::pmr::memory_resource* resource)
       : memory(resource), tables(resource), conversion(resource) {}
 
-  CscResult convert(CscFrameDesc destination, CscFrameDesc source, const CscOptions& options);
+  CscResult convert(CscFrame destination, CscFrame source, const CscOptions& options);
   SharedThreadPool* pool_for(const CscOptions& options, int32_t threads);
 
   std::pmr::memory_resource* const memory;
@@ -73,13 +73,13 @@ struct CscContext {
   PlannedConversion conversion;
   // The frames and options for which `conversion` was planned.
   bool planned = false;
-  CscFrameDesc destination;
-  CscFrameDesc source;
+  CscFrame destination;
+  CscFrame source;
   CscOptions options;
   Owned<SharedThreadPool> own_pool;
 };
 
-CscResult CscContext::convert(CscFrameDesc to, CscFrameDesc from, const CscOptions& wanted) {
+CscResult CscContext::convert(CscFrame to, CscFrame from, const CscOptions& wanted) {
   to.colour = complete_colour(to.colour);
   from.colour = complete_colour(from.colour);
   from = widened(from);
@@ -116,14 +116,14 @@ void CscDestroy::operator()(CscContext* context) const noexcept {
   Disposer<CscContext>(context->memory)(context);
 }
 
-CscContextPtr csc_create(std::pmr::memory_resource* memory) try {
+CscContextPtr make_csc_context(std::pmr::memory_resource* memory) try {
   return CscContextPtr(make_owned<CscContext>(memory, memory).release());
 } catch (const std::bad_alloc&) {
   return nullptr;
 }
 
-CscResult csc_convert(CscContext& context, const CscFrameDesc& destination, const CscFrameDesc& source,
-                      const CscOptions& options) try {
+CscResult convert_frame(CscContext& context, const CscFrame& destination, const CscFrame& source,
+                        const CscOptions& options) try {
   if (!frames_are_valid(destination, source, options)) return CscResult::kInvalid;
   return context.convert(destination, source, options);
 } catch (const std::exception&) {  // no memory, or no threads

@@ -9,10 +9,10 @@
 
 // Conversion between any two pixel layouts, sizes, ranges and colour standards.
 //
-// A user keeps one context, describes two frames and calls csc_convert(). What a conversion needs is planned
-// when frames or options first look like this, and kept: a call that only brings other planes plans nothing
-// and allocates nothing. One context serves one thread at a time; any number of contexts may share a pool.
-// Threads that convert are in the default floating-point mode, as all are inside the library.
+// A user keeps one context, describes two frames and calls convert_frame(). What a conversion needs is
+// planned when frames or options first look like this, and kept: a call that only brings other planes plans
+// nothing and allocates nothing. One context serves one thread at a time; any number of contexts may share a
+// pool. Threads that convert are in the default floating-point mode, as all are inside the library.
 namespace h264out {
 
 class SharedThreadPool;
@@ -79,7 +79,7 @@ enum CscFrameFlags : uint32_t {
 };
 
 // One frame. Its planes stay the caller's; those of a source are only read.
-struct CscFrameDesc {
+struct CscFrame {
   CscFormat format = CscFormat::kNone;
   uint32_t width = 0;
   uint32_t height = 0;
@@ -96,7 +96,7 @@ struct CscFrameDesc {
   std::array<CscSiting, 2> sample_pos{};  // of luma or RGB planes, and of chroma planes
   uint32_t flags = 0;                     // CscFrameFlags
 
-  bool operator==(const CscFrameDesc&) const = default;
+  bool operator==(const CscFrame&) const = default;
 };
 
 enum CscOptionBits : uint32_t {
@@ -165,12 +165,12 @@ using CscContextPtr = std::unique_ptr<CscContext, CscDestroy>;
 
 // Makes a context that takes its memory from `memory`, which outlives it. Returns null if there is not
 // enough.
-CscContextPtr csc_create(std::pmr::memory_resource* memory);
+CscContextPtr make_csc_context(std::pmr::memory_resource* memory);
 
 // Converts `source` into the planes of `destination` and returns when all of it is written. After a failure
 // the destination's content is undefined and the context can be used again.
-[[nodiscard]] CscResult csc_convert(CscContext& context, const CscFrameDesc& destination,
-                                    const CscFrameDesc& source, const CscOptions& options);
+[[nodiscard]] CscResult convert_frame(CscContext& context, const CscFrame& destination,
+                                      const CscFrame& source, const CscOptions& options);
 
 // A frame as hosts describe it: the planes are in the order of their code.
 struct CscFourccFrame {
@@ -183,8 +183,7 @@ struct CscFourccFrame {
 
 // These describe a progressive frame that is given plane by plane, or in one buffer at `base`. They mark it
 // as full range, except for those codes that name the limited range, and return kInvalid for an unknown code.
-[[nodiscard]] CscResult csc_frame_from_fourcc(CscFrameDesc& frame, const CscFourccFrame& picture);
-[[nodiscard]] CscResult csc_frame_from_layout(CscFrameDesc& frame, uint8_t* base,
-                                              const CscPlaneLayout& layout);
+[[nodiscard]] CscResult csc_frame_from_fourcc(CscFrame& frame, const CscFourccFrame& picture);
+[[nodiscard]] CscResult csc_frame_from_layout(CscFrame& frame, uint8_t* base, const CscPlaneLayout& layout);
 
 }  // namespace h264out

@@ -231,13 +231,13 @@ std::span<const CscFourcc> csc_fourccs() {
   return kFourccs;
 }
 
-const CscFourcc* csc_find_fourcc(uint32_t code) {
+const CscFourcc* find_csc_fourcc(uint32_t code) {
   const auto* found = std::ranges::find(kFourccs, code, &CscFourcc::code);
   return found == std::end(kFourccs) ? nullptr : found;
 }
 
 bool csc_frame_size_fits(uint32_t fourcc, uint32_t width, uint32_t height) {
-  const CscFourcc* code = csc_find_fourcc(fourcc);
+  const CscFourcc* code = find_csc_fourcc(fourcc);
   if (code == nullptr || width == 0 || height == 0) return false;
   const CscFormatInfo& info = csc_format_info(code->format);
   // Rows of v210 may end inside a group.
@@ -248,7 +248,7 @@ bool csc_frame_size_fits(uint32_t fourcc, uint32_t width, uint32_t height) {
 std::optional<CscPlaneLayout> csc_plane_layout(uint32_t fourcc, uint32_t width, uint32_t height,
                                                int32_t line_size) {
   if (!csc_frame_size_fits(fourcc, width, height)) return std::nullopt;
-  const CscFourcc& code = *csc_find_fourcc(fourcc);
+  const CscFourcc& code = *find_csc_fourcc(fourcc);
   const CscFormatInfo& info = csc_format_info(code.format);
   const int64_t luma = line_size != 0 ? line_size : shortest_line(code.format, width);
   if (height > INT32_MAX || std::abs(luma) > INT32_MAX / int64_t{height}) return std::nullopt;

@@ -74,7 +74,7 @@ constexpr uint32_t csc_fourcc(const char (&name)[5]) {
 
 std::span<const CscFourcc> csc_fourccs();  // all of them, for tests
 // Returns null for an unknown code.
-const CscFourcc* csc_find_fourcc(uint32_t code);
+const CscFourcc* find_csc_fourcc(uint32_t code);
 
 // Whether frames of this size can be encoded from this layout: chroma samples and groups of pixels must come
 // out even. False for an unknown code.

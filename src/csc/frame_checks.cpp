@@ -20,7 +20,7 @@ bool siting_is_valid(const CscSiting& siting) {
   return std::abs(siting.vertical) <= 0.5f && std::abs(siting.horizontal) <= 0.5f;
 }
 
-bool frame_is_valid(const CscFrameDesc& frame) {
+bool frame_is_valid(const CscFrame& frame) {
   // Sizes that a host has as negative numbers arrive here as very large ones.
   const uint64_t width = uint64_t{frame.width} + frame.extra_left + frame.extra_right;
   const uint64_t height = uint64_t{frame.height} + frame.extra_top + frame.extra_bottom;
@@ -40,7 +40,7 @@ bool frame_is_valid(const CscFrameDesc& frame) {
 }
 
 // Margins must leave a picture, and begin and end where samples and groups of all planes do.
-bool margins_are_valid(const CscFrameDesc& frame, const CscOptions& options) {
+bool margins_are_valid(const CscFrame& frame, const CscOptions& options) {
   const uint64_t across = uint64_t{options.margin_left} + options.margin_right;
   const uint64_t down = uint64_t{options.margin_top} + options.margin_bottom;
   if (across == 0 && down == 0) return true;
@@ -60,8 +60,7 @@ bool margins_are_valid(const CscFrameDesc& frame, const CscOptions& options) {
 
 }  // namespace
 
-bool frames_are_valid(const CscFrameDesc& destination, const CscFrameDesc& source,
-                      const CscOptions& options) {
+bool frames_are_valid(const CscFrame& destination, const CscFrame& source, const CscOptions& options) {
   if (!frame_is_valid(source) || !frame_is_valid(destination)) return false;
   if ((source.flags & ~destination.flags & CSC_FRAME_PROGRESSIVE) != 0) return false;
   if (options.chroma_v_mode > CSC_FIELDS_ODD_ROWS) return false;

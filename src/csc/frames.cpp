@@ -6,8 +6,8 @@ namespace h264out {
 namespace {
 
 // What both descriptions have in common. Null for an unknown code.
-const CscFourcc* begin_frame(CscFrameDesc& frame, uint32_t width, uint32_t height, uint32_t fourcc) {
-  const CscFourcc* code = csc_find_fourcc(fourcc);
+const CscFourcc* begin_frame(CscFrame& frame, uint32_t width, uint32_t height, uint32_t fourcc) {
+  const CscFourcc* code = find_csc_fourcc(fourcc);
   frame = {};
   if (code == nullptr) return nullptr;
   frame.format = code->format;
@@ -18,7 +18,7 @@ const CscFourcc* begin_frame(CscFrameDesc& frame, uint32_t width, uint32_t heigh
   return code;
 }
 
-void order_planes(CscFrameDesc& frame, const CscFourcc& code) {
+void order_planes(CscFrame& frame, const CscFourcc& code) {
   if (!code.exchanged) return;
   std::swap(frame.plane[1], frame.plane[2]);
   std::swap(frame.line_size[1], frame.line_size[2]);
@@ -26,7 +26,7 @@ void order_planes(CscFrameDesc& frame, const CscFourcc& code) {
 
 }  // namespace
 
-CscResult csc_frame_from_fourcc(CscFrameDesc& frame, const CscFourccFrame& picture) {
+CscResult csc_frame_from_fourcc(CscFrame& frame, const CscFourccFrame& picture) {
   const CscFourcc* code = begin_frame(frame, picture.width, picture.height, picture.fourcc);
   if (code == nullptr) return CscResult::kInvalid;
   for (uint32_t plane = 0; plane < csc_format_info(code->format).planes(); plane++) {
@@ -37,7 +37,7 @@ CscResult csc_frame_from_fourcc(CscFrameDesc& frame, const CscFourccFrame& pictu
   return CscResult::kOk;
 }
 
-CscResult csc_frame_from_layout(CscFrameDesc& frame, uint8_t* base, const CscPlaneLayout& layout) {
+CscResult csc_frame_from_layout(CscFrame& frame, uint8_t* base, const CscPlaneLayout& layout) {
   const CscFourcc* code = begin_frame(frame, layout.width, layout.height, layout.fourcc);
   if (code == nullptr) return CscResult::kInvalid;
   for (uint32_t plane = 0; plane < layout.planes; plane++) {

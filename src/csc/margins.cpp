@@ -8,10 +8,9 @@ namespace h264out {
 namespace {
 
 // A part of a frame that begins and ends where samples of all planes do.
-CscFrameDesc part_of(const CscFrameDesc& frame, uint32_t left, uint32_t top, uint32_t width,
-                     uint32_t height) {
+CscFrame part_of(const CscFrame& frame, uint32_t left, uint32_t top, uint32_t width, uint32_t height) {
   const CscFormatInfo& info = csc_format_info(frame.format);
-  CscFrameDesc part = frame;
+  CscFrame part = frame;
   part.width = width;
   part.height = height;
   for (uint32_t plane = 0; plane < info.planes(); plane++) {
@@ -22,10 +21,10 @@ CscFrameDesc part_of(const CscFrameDesc& frame, uint32_t left, uint32_t top, uin
 }
 
 // Converts one black row to all rows of the frame, so that every layout gets its own codes of black.
-void blacken(const CscFrameDesc& frame, XyzTables& tables, std::pmr::memory_resource* memory) {
+void blacken(const CscFrame& frame, XyzTables& tables, std::pmr::memory_resource* memory) {
   if (frame.width == 0 || frame.height == 0) return;
   const PictureState state = state_of(frame);
-  CscFrameDesc black = frame;
+  CscFrame black = frame;
   black.format = planar_twin(frame.format);
   black.line_size = {};
   AlignedVector<uint16_t> rows(size_t{kPlanes} * frame.width, memory);
@@ -45,16 +44,16 @@ void blacken(const CscFrameDesc& frame, XyzTables& tables, std::pmr::memory_reso
 
 }  // namespace
 
-CscFrameDesc apply_margins(const CscFrameDesc& frame, const CscOptions& options, XyzTables& tables,
-                           std::pmr::memory_resource* memory) {
+CscFrame apply_margins(const CscFrame& frame, const CscOptions& options, XyzTables& tables,
+                       std::pmr::memory_resource* memory) {
   const uint32_t left = options.margin_left, top = options.margin_top;
   const uint32_t width = frame.width - left - options.margin_right;
   const uint32_t height = frame.height - top - options.margin_bottom;
-  const CscFrameDesc parts[] = {part_of(frame, 0, 0, frame.width, top),
-                                part_of(frame, 0, top + height, frame.width, options.margin_bottom),
-                                part_of(frame, 0, top, left, height),
-                                part_of(frame, left + width, top, options.margin_right, height)};
-  for (const CscFrameDesc& part : parts) blacken(part, tables, memory);
+  const CscFrame parts[] = {part_of(frame, 0, 0, frame.width, top),
+                            part_of(frame, 0, top + height, frame.width, options.margin_bottom),
+                            part_of(frame, 0, top, left, height),
+                            part_of(frame, left + width, top, options.margin_right, height)};
+  for (const CscFrame& part : parts) blacken(part, tables, memory);
   return part_of(frame, left, top, width, height);
 }
 

@@ -7,7 +7,7 @@ namespace h264out {
 
 // Blackens the margins that the options ask for, and returns the picture between them. Throws std::bad_alloc.
 // No exported function asks for margins (see CscOptions).
-CscFrameDesc apply_margins(const CscFrameDesc& frame, const CscOptions& options, XyzTables& tables,
-                           std::pmr::memory_resource* memory);
+CscFrame apply_margins(const CscFrame& frame, const CscOptions& options, XyzTables& tables,
+                       std::pmr::memory_resource* memory);
 
 }  // namespace h264out

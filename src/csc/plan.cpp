@@ -49,7 +49,7 @@ CscFormat planar_format(const PictureState& state, CscModel model) {
 
 class Planner {
  public:
-  Planner(Plan& plan, const CscFrameDesc& destination, const CscFrameDesc& source, const CscOptions& options)
+  Planner(Plan& plan, const CscFrame& destination, const CscFrame& source, const CscOptions& options)
       : plan_(plan),
         options_(options),
         source_(state_of(source)),
@@ -243,7 +243,7 @@ size_t PictureState::row_bytes(uint32_t plane) const {
   return component.samples() * (component.has_words() ? size_t{2} : size_t{1});
 }
 
-PictureState state_of(const CscFrameDesc& frame) {
+PictureState state_of(const CscFrame& frame) {
   const CscFormatInfo& info = csc_format_info(frame.format);
   PictureState state{info.model, frame.format, (frame.flags & CSC_FRAME_FULL_RANGE) != 0, {}};
   state.components[0] = {frame.width, frame.height, 1, info.luma_h, info.depth};
@@ -269,16 +269,16 @@ PlaneSpan planes_of(const PlannedStage& planned, const PictureState& picture) {
 }
 
 CscFormat planar_twin(CscFormat format) {
-  CscFrameDesc frame;
+  CscFrame frame;
   frame.format = format;
   const PictureState state = state_of(frame);
   return planar_format(state, state.model);
 }
 
-CscResult plan_stages(Plan& plan, const CscFrameDesc& destination, const CscFrameDesc& source,
+CscResult plan_stages(Plan& plan, const CscFrame& destination, const CscFrame& source,
                       const CscOptions& options) {
-  CscFrameDesc from = source;
-  const auto is_xyz = [](const CscFrameDesc& frame) {
+  CscFrame from = source;
+  const auto is_xyz = [](const CscFrame& frame) {
     return csc_format_info(frame.format).model == CscModel::kXyz;
   };
   if (is_xyz(source) && is_xyz(destination))

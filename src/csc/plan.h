@@ -41,7 +41,7 @@ struct PictureState {
 };
 
 // What a frame is like at either end.
-PictureState state_of(const CscFrameDesc& frame);
+PictureState state_of(const CscFrame& frame);
 
 // The planar layout with the same samples as `format`.
 CscFormat planar_twin(CscFormat format);
@@ -93,7 +93,7 @@ PlaneSpan planes_of(const PlannedStage& planned, const PictureState& picture);
 
 // The stages that turn `source` into `destination`, both valid and with complete colours. Planes that no
 // stage touches are copied. Throws std::bad_alloc.
-CscResult plan_stages(Plan& plan, const CscFrameDesc& destination, const CscFrameDesc& source,
+CscResult plan_stages(Plan& plan, const CscFrame& destination, const CscFrame& source,
                       const CscOptions& options);
 
 }  // namespace h264out

@@ -2,7 +2,7 @@
 
 namespace h264out {
 
-CscResult PlannedConversion::plan(const CscFrameDesc& destination, const CscFrameDesc& source,
+CscResult PlannedConversion::plan(const CscFrame& destination, const CscFrame& source,
                                   const CscOptions& options, int32_t stripes, XyzTables& tables) {
   forget();
   Plan plan(memory_);
@@ -24,8 +24,8 @@ void PlannedConversion::forget() {
   chain_.reset();
 }
 
-void PlannedConversion::run(const CscKernels& kernels, const CscFrameDesc& destination,
-                            const CscFrameDesc& source, SharedThreadPool* pool) {
+void PlannedConversion::run(const CscKernels& kernels, const CscFrame& destination, const CscFrame& source,
+                            SharedThreadPool* pool) {
   const auto run_stripe = [&](Stripe& stripe) { stripe.run(kernels, destination, source); };
   if (stripes_.size() == 1) return run_stripe(stripes_[0]);
   ForkJoin group(*pool);

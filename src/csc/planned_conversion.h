@@ -19,12 +19,12 @@ class PlannedConversion {
 
   // Plans for as many threads as there are stripes. The tables that the conversion uses must not be filled
   // anew before its last run. Throws std::bad_alloc. After a failure there is no plan.
-  CscResult plan(const CscFrameDesc& destination, const CscFrameDesc& source, const CscOptions& options,
+  CscResult plan(const CscFrame& destination, const CscFrame& source, const CscOptions& options,
                  int32_t stripes, XyzTables& tables);
   void forget();
 
   // The calling thread takes the first stripe. `pool` runs the others, and may be null if there are none.
-  void run(const CscKernels& kernels, const CscFrameDesc& destination, const CscFrameDesc& source,
+  void run(const CscKernels& kernels, const CscFrame& destination, const CscFrame& source,
            SharedThreadPool* pool);
 
  private:

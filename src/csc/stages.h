@@ -52,7 +52,7 @@ class Stage {
 // Makes stages for the way between two frames, whose colours are complete.
 class StageMaker {
  public:
-  StageMaker(const CscFrameDesc& source, const CscFrameDesc& destination, const CscOptions& options,
+  StageMaker(const CscFrame& source, const CscFrame& destination, const CscOptions& options,
              XyzTables& tables, std::pmr::memory_resource* memory)
       : source_(source), destination_(destination), options_(options), tables_(tables), memory_(memory) {}
 
@@ -70,8 +70,8 @@ class StageMaker {
   void design_resampling(FilterDesign& design, const PlannedStage& planned, uint32_t from, uint32_t to,
                          float CscSiting::*direction, FilterCurve curve) const;
 
-  const CscFrameDesc& source_;
-  const CscFrameDesc& destination_;
+  const CscFrame& source_;
+  const CscFrame& destination_;
   const CscOptions& options_;
   XyzTables& tables_;
   std::pmr::memory_resource* memory_;

@@ -12,7 +12,7 @@ namespace h264out {
 namespace {
 
 template <class Pixel>
-FilterPlanes<Pixel> filter_planes(const EncPicture& picture) {
+FilterPlanes<Pixel> filter_planes(const EncoderPicture& picture) {
   const CodingParams& params = *picture.params;
   const Planes& planes = picture.recon->planes;
   const bool chroma = params.seq.chroma_format_idc != kChroma400;
@@ -24,7 +24,7 @@ FilterPlanes<Pixel> filter_planes(const EncPicture& picture) {
 }
 
 // A picture that nobody refers to or looks at need not be filtered.
-bool is_filtered(const EncPicture& picture) {
+bool is_filtered(const EncoderPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
   const bool seen =
       picture.is(kPicReference) || settings.CalcQuality != 0 || picture.source->recon_preview != nullptr;
@@ -59,7 +59,7 @@ class PictureFilter final : public Deblocker {
   void filter_rows(SharedThreadPool& pool, std::pmr::memory_resource* memory) const;
   void pad_rows(int first, int count) const;
 
-  const EncPicture& picture_;
+  const EncoderPicture& picture_;
   const bool filters_, pads_;
   const int unit_;  // macroblocks of a pair
   const int row_size_, rows_;
@@ -110,8 +110,8 @@ Owned<Deblocker> make_deblocker(const DeblockJob& job, CpuLevel level, std::pmr:
   return make_owned<PictureFilter<uint8_t>>(memory, job, level, memory);
 }
 
-void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
-                 std::pmr::memory_resource* memory) {
+void deblock_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
+                     std::pmr::memory_resource* memory) {
   if (has_wide_samples(*job.picture->params))
     PictureFilter<uint16_t>(job, level, memory).finish(pool, memory);
   else

@@ -14,7 +14,7 @@ namespace h264out {
 // What the loop filter reads of a picture. It runs beside the entropy writers, which read the same MbInfo
 // records: it writes nothing but the samples of the reconstructed picture.
 struct DeblockJob {
-  const EncPicture* picture = nullptr;  // its recon is filtered in place, then padded
+  const EncoderPicture* picture = nullptr;  // its recon is filtered in place, then padded
   std::span<const SliceInfo> slices;
   std::span<const MbInfo> mbs;
   std::span<const MbFilterInfo> filter;
@@ -33,7 +33,7 @@ Owned<Deblocker> make_deblocker(const DeblockJob& job, CpuLevel level, std::pmr:
 
 // Finishes all rows of an analysed picture, as a wavefront on the pool. It returns when all is done, and runs
 // inside a task of the pool.
-void dbf_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
-                 std::pmr::memory_resource* memory);
+void deblock_picture(const DeblockJob& job, SharedThreadPool& pool, CpuLevel level,
+                     std::pmr::memory_resource* memory);
 
 }  // namespace h264out

@@ -12,10 +12,10 @@ namespace h264out {
 //
 // May be repeated: a picture that is coded again gets the same headers. An auxiliary picture gets none, since
 // its NAL units follow those of its primary picture.
-int64_t assemble_access_unit(EncPictureJob& job, CComposer& composer, RateControl& committed);
+int64_t assemble_access_unit(PictureJob& job, Composer& composer, RateControl& committed);
 
 // Appends the filler data that the buffer model and the size checks ask for. Called once the size is
 // accepted.
-void finish_access_unit(EncPictureJob& job, const RateControl& committed);
+void finish_access_unit(PictureJob& job, const RateControl& committed);
 
 }  // namespace h264out

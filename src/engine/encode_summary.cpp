@@ -37,7 +37,7 @@ void print_psnr(std::FILE& file, const char* kind, const QualityFigures& psnr) {
 
 }  // namespace
 
-void rt_print_encode_summary(std::FILE& file, const EncoderStatistics& s, int32_t mode, int32_t number) {
+void print_encode_summary(std::FILE& file, const EncoderStatistics& s, int32_t mode, int32_t number) {
   if (mode >= kProgressLines) return print_progress(file, s);
   const double frames = std::max(s.frames_coded, 1u);  // averages of nothing are 0
   std::fprintf(&file, "\n\nSummary information: %d\n", number);

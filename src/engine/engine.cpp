@@ -41,7 +41,7 @@ int32_t parallel_pictures(const InternalSettings& settings, int processors) {
 
 // Brings the settings into their ranges. Returns false if that does not make them valid.
 bool make_valid(InternalSettings& settings, const FrameInfo& frame) {
-  if (!settings_validate(settings, frame)) return false;
+  if (!clamp_settings(settings, frame)) return false;
   // Film grain is not preserved on the plain level (see cpu_opt in the public header).
   if (cpu_level(settings.CpuOpt) == CpuLevel::plain) settings.FGOStrength = 0;
   return true;
@@ -49,11 +49,11 @@ bool make_valid(InternalSettings& settings, const FrameInfo& frame) {
 
 }  // namespace
 
-// Everything that lives from Start to Stop. Members are destroyed in reverse order: first the loop, then what
-// it uses.
-struct CVideoEncoderAVC::Run {
-  Run(const CodingParamsPtr& params, const InternalSettings& settings, IVideoCallback& callback,
-      StatsStore* statistics, PictureHook hook, const HostCallbacks& host, std::pmr::memory_resource* memory)
+// Everything that lives from start() to stop(). Members are destroyed in reverse order: first the loop, then
+// what it uses.
+struct EncoderEngine::Run {
+  Run(const CodingParamsPtr& params, const InternalSettings& settings, VideoCallback& callback,
+      StatsStore* stats, PictureHook hook, const HostCallbacks& host, std::pmr::memory_resource* memory)
       : settings(settings),
         host(host),
         hook(hook),
@@ -62,7 +62,7 @@ struct CVideoEncoderAVC::Run {
         source({params, pictures, 0}, workers, bell, host, memory),
         changes(settings, memory),
         reporter(callback, *params, level),
-        coder({params, source, workers, bell, level, pictures, changes, reporter, statistics, host, memory}),
+        coder({params, source, workers, bell, level, pictures, changes, reporter, stats, host, memory}),
         loop(coder, bell, pictures, memory),
         loop_thread(1, memory),
         loop_task(loop_thread) {
@@ -87,13 +87,13 @@ struct CVideoEncoderAVC::Run {
     loop_thread_id = std::this_thread::get_id();
     attempt([this] { loop.run(); });
     loop_thread_id = std::thread::id();  // join() may have run the loop on the host's thread
-    source.Abort();
+    source.abort();
     coder.loop_has_ended();
   }
 
   void stop() {
     coder.stop();
-    source.Abort();
+    source.abort();
     loop_task.join();
   }
 
@@ -112,7 +112,7 @@ struct CVideoEncoderAVC::Run {
   const int32_t pictures = parallel_pictures(settings, processors);  // that are coded at the same time
   Bell bell;
   SharedThreadPool workers;
-  src_queue_c source;
+  SourceQueue source;
   SettingsChanges changes;
   PictureReporter reporter;
   PictureCoder coder;
@@ -137,45 +137,45 @@ struct CVideoEncoderAVC::Run {
   bool stream_was_cut = false;              // its last picture is lost, and the next flush has to tell
 };
 
-CVideoEncoderAVC::CVideoEncoderAVC(const HostCallbacks& host, std::pmr::memory_resource* memory)
+EncoderEngine::EncoderEngine(const HostCallbacks& host, std::pmr::memory_resource* memory)
     : host_(host), memory_(memory), config_param_set_(memory) {}
 
-CVideoEncoderAVC::~CVideoEncoderAVC() = default;
+EncoderEngine::~EncoderEngine() = default;
 
-bool CVideoEncoderAVC::SetSettings(InternalSettings settings, const FrameInfo& frame) {
+bool EncoderEngine::set_settings(InternalSettings settings, const FrameInfo& frame) {
   if (!make_valid(settings, frame)) return false;
   settings_ = settings;
   frame_ = frame;
   return true;
 }
 
-bool CVideoEncoderAVC::UpdateSettings(InternalSettings settings) {
+bool EncoderEngine::update_settings(InternalSettings settings) {
   if (!make_valid(settings, frame_)) return false;
   if (run_) {
     const CodingParamsPtr params = derive_coding_params(settings, frame_, {}, memory_);
-    run_->changes.queue(settings, run_->source.NextInputNumber());
-    run_->source.Update(*params);
+    run_->changes.queue(settings, run_->source.next_input_number());
+    run_->source.update(*params);
   }
   settings_ = settings;
   return true;
 }
 
-bool CVideoEncoderAVC::SetConfigParamSet(std::span<const uint8_t> bytes) {
+bool EncoderEngine::set_config_param_set(std::span<const uint8_t> bytes) {
   if (bytes.empty() || bytes.size() > 4096) return false;
   config_param_set_.assign(bytes.begin(), bytes.end());
   if (run_) run_->changes.set_config_param_set(bytes);
   return true;
 }
 
-CodingParamsPtr CVideoEncoderAVC::derive() const {
+CodingParamsPtr EncoderEngine::derive() const {
   return derive_coding_params(settings_, frame_, config_param_set_, memory_);
 }
 
-bool CVideoEncoderAVC::Start(IVideoCallback& callback, StatsStore* statistics, PictureHook hook) {
+bool EncoderEngine::start(VideoCallback& callback, StatsStore* stats, PictureHook hook) {
   if (run_) return false;
   if (QualityMonitor::is_present()) settings_.CalcQuality |= kMeasurePsnr;
   try {
-    run_ = make_owned<Run>(memory_, derive(), settings_, callback, statistics, hook, host_, memory_);
+    run_ = make_owned<Run>(memory_, derive(), settings_, callback, stats, hook, host_, memory_);
   } catch (const std::exception& error) {
     host_.err_printf("H.264 Encoder Error: %s", error.what());
     state_ = kStopped;
@@ -185,13 +185,13 @@ bool CVideoEncoderAVC::Start(IVideoCallback& callback, StatsStore* statistics, P
   return true;
 }
 
-bool CVideoEncoderAVC::IsOwnThread() const {
+bool EncoderEngine::is_own_thread() const {
   return run_ && run_->delivers_here();
 }
 
-CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& request) {
+EncoderEngine::PutResult EncoderEngine::put_frame(const EncodeRequest& request) {
   if (!run_) return kNotRunning;
-  if (IsOwnThread() || run_->failed()) return kRefused;
+  if (is_own_thread() || run_->failed()) return kRefused;
   if (request.given_access_unit != nullptr) {
     const std::span unit(request.given_access_unit, request.given_size);
     // Every picture of these formats is an IDR picture, so a change of the settings holds from this one on.
@@ -204,7 +204,7 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
   if (run_->failed()) return kRefused;
   run_->frames_put = true;
   run_->reporter.count_received(1);
-  const auto result = static_cast<PutResult>(run_->source.PutFrame(request));
+  const auto result = static_cast<PutResult>(run_->source.put_frame(request));
   if (result != kAccepted) run_->reporter.count_received(-1);
   return result;
 }
@@ -212,7 +212,7 @@ CVideoEncoderAVC::PutResult CVideoEncoderAVC::PutFrame(const EncodeRequest& requ
 // Lets this thread deliver pictures while the loop has nothing to do. For that time, it counts as one of the
 // engine's: what the host's callback must not call is refused here, too.
 template <class Work>
-bool CVideoEncoderAVC::deliver_here(Work work) {
+bool EncoderEngine::deliver_here(Work work) {
   run_->delivering_thread_id = std::this_thread::get_id();
   bool good = false;
   try {
@@ -225,8 +225,8 @@ bool CVideoEncoderAVC::deliver_here(Work work) {
   return good && !run_->failed();
 }
 
-bool CVideoEncoderAVC::BeginStream(StreamPiece::Mode mode) {
-  if (!run_ || IsOwnThread() || run_->failed() || run_->drained) return false;
+bool EncoderEngine::begin_stream(StreamPiece::Mode mode) {
+  if (!run_ || is_own_thread() || run_->failed() || run_->drained) return false;
   if (run_->stream == mode) return true;
   if (run_->frames_put) flush_frames();
   end_stream();
@@ -236,30 +236,30 @@ bool CVideoEncoderAVC::BeginStream(StreamPiece::Mode mode) {
   return true;
 }
 
-bool CVideoEncoderAVC::PutStream(const StreamPiece& piece) {
-  if (!BeginStream(piece.mode)) return false;
+bool EncoderEngine::put_stream(const StreamPiece& piece) {
+  if (!begin_stream(piece.mode)) return false;
   return deliver_here([&] { return run_->streams(memory_).put(piece); });
 }
 
 // Ends the coded stream, if there is one. On the time line, the frames that follow go on where it ends.
-void CVideoEncoderAVC::end_stream() {
+void EncoderEngine::end_stream() {
   if (!run_->stream) return;
   run_->stream.reset();
   // Memory may have run out. Then the rest of the stream is gone, and a call has failed.
   if (run_->transrater && !deliver_here([this] { return run_->transrater->end_stream(); }))
     run_->stream_was_cut = true;
-  run_->source.SkipTicks(run_->coder.end_stream());
+  run_->source.skip_ticks(run_->coder.end_stream());
 }
 
-bool CVideoEncoderAVC::CollectUserData(std::span<const uint8_t> stream, const HostUserDataItem*& list) {
-  if (!run_ || IsOwnThread() || run_->failed()) return false;
+bool EncoderEngine::collect_user_data(std::span<const uint8_t> stream, const HostUserDataItem*& list) {
+  if (!run_ || is_own_thread() || run_->failed()) return false;
   end_stream();  // not later: if memory runs out there, the list is lost
   return run_->streams(memory_).collect_user_data(stream, list);
 }
 
-bool CVideoEncoderAVC::Flush() {
+bool EncoderEngine::flush() {
   if (!run_) return true;
-  if (IsOwnThread()) return false;
+  if (is_own_thread()) return false;
   if (run_->stream)
     end_stream();
   else
@@ -269,9 +269,9 @@ bool CVideoEncoderAVC::Flush() {
   return false;
 }
 
-void CVideoEncoderAVC::flush_frames() {
+void EncoderEngine::flush_frames() {
   run_->frames_put = false;
-  if (!run_->attempt([this] { run_->source.Flush(); })) {
+  if (!run_->attempt([this] { run_->source.flush(); })) {
     run_->stop();
     return;
   }
@@ -280,29 +280,29 @@ void CVideoEncoderAVC::flush_frames() {
   run_->changes.input_restarts();
 }
 
-void CVideoEncoderAVC::Drain() {
-  if (!run_ || IsOwnThread()) return;
+void EncoderEngine::drain() {
+  if (!run_ || is_own_thread()) return;
   run_->stop();
   run_->drained = true;
   run_->stream.reset();
   if (run_->transrater) run_->transrater->abort();
 }
 
-bool CVideoEncoderAVC::FinishStream() {
+bool EncoderEngine::finish_stream() {
   if (!run_) return true;
   if (run_->failed()) return false;
   // The loop has ended, so this thread delivers in its place.
   run_->delivering_thread_id = std::this_thread::get_id();
   const bool delivered = run_->attempt([this] {
     BitWriter unit(memory_);
-    if (CComposer(memory_).WriteEndOfSequence(settings_, unit))
+    if (Composer(memory_).compose_end_of_sequence(settings_, unit))
       run_->reporter.deliver_unit_without_picture(unit.bytes());
   });
   run_->delivering_thread_id = std::thread::id();
   return delivered;
 }
 
-void CVideoEncoderAVC::Stop() {
+void EncoderEngine::stop() {
   if (!run_) return;
   run_->stop();  // the callback may still ask for statistics
   run_->coder.sum_up_warnings();
@@ -311,7 +311,7 @@ void CVideoEncoderAVC::Stop() {
   state_ = kStopped;
 }
 
-std::pmr::vector<uint8_t> CVideoEncoderAVC::GetParSets() const {
+std::pmr::vector<uint8_t> EncoderEngine::parameter_sets() const {
   const CodingParamsPtr params = derive();
   const bool start_code = settings_.AnnexB != 0;
   BitWriter scratch(memory_), out(memory_);
@@ -321,13 +321,13 @@ std::pmr::vector<uint8_t> CVideoEncoderAVC::GetParSets() const {
   return {bytes.begin(), bytes.end(), memory_};
 }
 
-EncoderStatistics CVideoEncoderAVC::GetStatistics() const {
+EncoderStatistics EncoderEngine::statistics() const {
   return run_ ? run_->reporter.statistics() : last_statistics_;
 }
 
-bool CVideoEncoderAVC::PrintQualitySummary(std::FILE* file) const {
+bool EncoderEngine::print_quality_summary(std::FILE* file) const {
   if (file == nullptr) return false;
-  rt_print_encode_summary(*file, GetStatistics(), settings_.PrintProgress, 0);
+  print_encode_summary(*file, statistics(), settings_.PrintProgress, 0);
   return true;
 }
 

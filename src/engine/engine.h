@@ -10,7 +10,7 @@
 #include "engine/statistics.h"
 #include "engine/transrate_entry.h"
 #include "engine/video_callback.h"
-#include "inque/encode_request.h"
+#include "input/encode_request.h"
 #include "runtime/host_callbacks.h"
 #include "runtime/memory.h"
 #include "settings/internal_settings.h"
@@ -23,69 +23,70 @@ class StatsStore;
 inline constexpr char kNotAttached[] = "H.264/AVC Error: failed to attach video data.";
 
 // The encoder behind the exported functions. Only one thread of the host may call it at a time; but any
-// thread may call GetStatistics.
+// thread may call statistics().
 //
-//   SetSettings, Start, PutFrame ..., Flush, [PutFrame ..., Flush,] Drain, FinishStream, Stop, [Start ...]
+//   set_settings(), start(), put_frame() ..., flush(), [put_frame() ..., flush(),] drain(), finish_stream(),
+//   stop(), [start() ...]
 //
-// Flush and PutFrame fail when they are called from the callback.
-class CVideoEncoderAVC {
+// flush() and put_frame() fail when they are called from the callback.
+class EncoderEngine {
  public:
   enum State : int32_t { kCreated = 0, kRunning = 1, kStopped = 2 };
   enum PutResult : int32_t { kAccepted = 0, kRefused = -1, kNotConverted = -5, kNotRunning = 4 };
 
   // Throws std::bad_alloc. `host` and `memory` outlive the engine.
-  CVideoEncoderAVC(const HostCallbacks& host, std::pmr::memory_resource* memory);
-  ~CVideoEncoderAVC();  // stops a running engine
+  EncoderEngine(const HostCallbacks& host, std::pmr::memory_resource* memory);
+  ~EncoderEngine();  // stops a running engine
 
-  State GetState() const { return state_; }
+  State state() const { return state_; }
 
-  // Brings the settings into their ranges, and keeps them for the next Start. Returns false, and keeps
+  // Brings the settings into their ranges, and keeps them for the next start(). Returns false, and keeps
   // nothing, if that does not make them valid.
-  bool SetSettings(InternalSettings settings, const FrameInfo& frame);
+  bool set_settings(InternalSettings settings, const FrameInfo& frame);
   // These settings are in their ranges, and include the changes made while running.
-  const InternalSettings& GetSettings() const { return settings_; }
-  const FrameInfo& GetFrameInfo() const { return frame_; }
+  const InternalSettings& settings() const { return settings_; }
+  const FrameInfo& frame_info() const { return frame_; }
   // While the encoder runs, coding tools change with the next picture, and everything else with the next IDR
   // picture behind the frames put so far. Returns false, and changes nothing, if the settings are refused.
-  bool UpdateSettings(InternalSettings settings);
+  bool update_settings(InternalSettings settings);
   // Copies the parameter set of the configuration module, which the stream carries as user data. It has 1 to
   // 4,096 bytes.
-  bool SetConfigParamSet(std::span<const uint8_t> bytes);
+  bool set_config_param_set(std::span<const uint8_t> bytes);
 
-  // Builds everything that a run needs. If it fails, the engine is stopped again. `statistics` are those of
+  // Builds everything that a run needs. If it fails, the engine is stopped again. `stats` are those of
   // two-pass coding, or null; they are written on the engine's thread. `hook` gets the pictures of coded
   // streams that are coded again, and may be null.
-  bool Start(IVideoCallback& callback, StatsStore* statistics, PictureHook hook = nullptr);
+  bool start(VideoCallback& callback, StatsStore* stats, PictureHook hook = nullptr);
   // Returns true if the caller was itself called by the engine, and therefore must not wait for it.
-  bool IsOwnThread() const;
+  bool is_own_thread() const;
   // Takes a frame. Blocks while the input queue is full.
-  PutResult PutFrame(const EncodeRequest& request);
+  PutResult put_frame(const EncodeRequest& request);
   // Takes a piece of a coded stream in place of frames. The stream is passed on or coded again on this
-  // thread, and whatever is complete has been delivered when the call returns. BeginStream() delivers
-  // everything that was put before; PutStream() calls it if the caller has not. If the stream itself is at
+  // thread, and whatever is complete has been delivered when the call returns. begin_stream() delivers
+  // everything that was put before; put_stream() calls it if the caller has not. If the stream itself is at
   // fault, the host has been told why.
-  bool BeginStream(StreamPiece::Mode mode);
-  bool PutStream(const StreamPiece& piece);
+  bool begin_stream(StreamPiece::Mode mode);
+  bool put_stream(const StreamPiece& piece);
   // Finds the SEI user data in a piece of a coded stream, for the next frame. The list is valid until the
   // next call.
-  bool CollectUserData(std::span<const uint8_t> stream, const HostUserDataItem*& list);
+  bool collect_user_data(std::span<const uint8_t> stream, const HostUserDataItem*& list);
   // Ends the input, and returns when every frame put so far has been delivered. More frames may follow.
   // Returns false if a frame could not be delivered, or if a coded stream since the last flush was cut off.
-  bool Flush();
+  bool flush();
   // Stops the loop. Frames that are still in the encoder are dropped, and further ones are refused.
-  void Drain();
-  // Delivers the end-of-sequence unit if the settings ask for one. Called after Drain. Returns false if the
+  void drain();
+  // Delivers the end-of-sequence unit if the settings ask for one. Called after drain(). Returns false if the
   // stream is not whole.
-  bool FinishStream();
-  void Stop();
+  bool finish_stream();
+  void stop();
 
   // Returns the parameter sets of the current settings as NAL units. The encoder need not run.
-  std::pmr::vector<uint8_t> GetParSets() const;
+  std::pmr::vector<uint8_t> parameter_sets() const;
 
-  EncoderStatistics GetStatistics() const;
+  EncoderStatistics statistics() const;
   // Writes the statistics as text, in the form that PrintProgress asks for. Returns false without a file. No
   // exported function reaches this; it serves programs that link the engine.
-  bool PrintQualitySummary(std::FILE* file) const;
+  bool print_quality_summary(std::FILE* file) const;
 
  private:
   struct Run;

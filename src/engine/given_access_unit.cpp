@@ -75,7 +75,7 @@ bool has_time_code(const Unit& unit) {
 // id must keep its length in the slice header. If that of the picture's place in the stream has another
 // length, the result is odd at every other IDR picture. Only 0 can't be replaced, since no other id has a
 // single bit.
-uint32_t idr_pic_id_of_same_length(uint32_t given, const EncPicture& picture) {
+uint32_t idr_pic_id_of_same_length(uint32_t given, const EncoderPicture& picture) {
   const uint32_t wanted = picture.idr_pic_id;
   if (given == 0) return 0;
   if (std::bit_width(given + 1) == std::bit_width(wanted + 1)) return wanted;
@@ -85,7 +85,7 @@ uint32_t idr_pic_id_of_same_length(uint32_t given, const EncPicture& picture) {
   return (((given + 1) & ~1u) | ((number + 1) & 1)) - 1;
 }
 
-void set_idr_pic_id(std::span<uint8_t> slice, const EncPicture& picture) {
+void set_idr_pic_id(std::span<uint8_t> slice, const EncoderPicture& picture) {
   const SeqParams& seq = picture.params->seq;
   BitReader reader(slice);
   reader.read_ue();  // first_mb_in_slice
@@ -98,9 +98,9 @@ void set_idr_pic_id(std::span<uint8_t> slice, const EncPicture& picture) {
   const auto length = static_cast<int>(reader.position() - position);
   const auto header = slice.first(std::min(reader.position() / 8 + 3, slice.size()));
   // Emulation prevention would move the fields, and a new number must not need any.
-  if (reader.ended() || nal_count_emulation_bytes(header) > 0) return;
-  bits_overwrite(slice, position, idr_pic_id_of_same_length(given, picture) + 1, length);
-  if (nal_count_emulation_bytes(header) > 0) bits_overwrite(slice, position, given + 1, length);
+  if (reader.ended() || count_emulation_bytes(header) > 0) return;
+  overwrite_bits(slice, position, idr_pic_id_of_same_length(given, picture) + 1, length);
+  if (count_emulation_bytes(header) > 0) overwrite_bits(slice, position, given + 1, length);
 }
 
 bool is_25_hz_family(double rate) {
@@ -112,7 +112,7 @@ uint8_t with_decimal(uint8_t old, int32_t value, uint8_t flags) {
   return static_cast<uint8_t>((old & flags) | (value / 10 << 4 | value % 10));
 }
 
-void set_time_code(std::span<uint8_t> message, const EncPicture& picture) {
+void set_time_code(std::span<uint8_t> message, const EncoderPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
   const double rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick;
   const TimeCode time = camera_time_code(picture);
@@ -156,23 +156,23 @@ bool all_pictures_carry_parameter_sets(const InternalSettings& settings) {
 
 // Writes the stream's parameter sets, each in an area of fixed size as the formats have them. Returns where
 // the picture parameter set begins.
-size_t write_parameter_sets(const EncPicture& picture, BitWriter& out, size_t begin,
+size_t write_parameter_sets(const EncoderPicture& picture, BitWriter& out, size_t begin,
                             std::pmr::memory_resource* memory) {
   constexpr size_t kArea = 256;
   const bool start_code = picture.params->settings.AnnexB != 0;
   BitWriter scratch(memory);
   write_sps(scratch, out, picture.params->seq, start_code);
-  nal_pad_to_size(out, begin, kArea);
+  pad_to_size(out, begin, kArea);
   const size_t second = out.bytes_written();
   write_pps(scratch, out, picture.params->seq, *picture.pps, start_code);
-  nal_pad_to_size(out, second, kArea);
-  nal_write_filler(out, 6, start_code);
+  pad_to_size(out, second, kArea);
+  write_filler_unit(out, 6, start_code);
   return second;
 }
 
 // Returns the NAL units of a picture. Where fields are coded, the host gives both of them together: the
 // second begins with the first other NAL unit behind the slices of the first.
-std::span<const uint8_t> part_of(const EncPicture& picture) {
+std::span<const uint8_t> part_of(const EncoderPicture& picture) {
   std::span<const uint8_t> data = picture.source->given_access_unit, rest = data;
   if (!picture.is_field()) return data;
   Unit unit;
@@ -232,7 +232,7 @@ const char* find_unusable(std::span<const uint8_t> data, const CodingParams& par
   return expected == 2 ? "it doesn't hold two fields" : "it doesn't hold one picture";
 }
 
-PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out,
+PictureHeaders write_given_access_unit(const EncoderPicture& picture, BitWriter& out,
                                        std::pmr::memory_resource* memory) {
   const bool needs_sets =
       picture.is(kPicNewParameterSets) || units_carry_parameter_sets(picture.params->settings);
@@ -263,7 +263,7 @@ PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out
     const std::span<uint8_t> payload = std::span(bytes).subspan(unit.header + 1);
     if (unit.type() == kNalSei && std::exchange(first_message, false)) set_time_code(payload, picture);
     if (unit.is_slice()) set_idr_pic_id(payload, picture);
-    bits_put_bytes(out, bytes);
+    put_bytes(out, bytes);
   }
   return headers;
 }

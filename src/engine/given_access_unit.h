@@ -19,7 +19,7 @@ const char* find_unusable(std::span<const uint8_t> data, const CodingParams& par
 
 // Writes the given access unit of a picture, with parameter sets, idr_pic_id and time code that fit into this
 // stream.
-PictureHeaders write_given_access_unit(const EncPicture& picture, BitWriter& out,
+PictureHeaders write_given_access_unit(const EncoderPicture& picture, BitWriter& out,
                                        std::pmr::memory_resource* memory);
 
 }  // namespace h264out

@@ -21,7 +21,7 @@ ParameterSets sets_of(const CodingParams& params, std::pmr::memory_resource* mem
   const auto payload = [&]() -> std::span<const uint8_t> {
     rbsp.clear();
     unescape_nal_unit(out.bytes(), rbsp);
-    bits_reset(out);
+    clear_bits(out);
     return rbsp;
   };
   write_sps(scratch, out, params.seq, false);

@@ -20,8 +20,8 @@ int32_t reserved_bits(const CodingParams& params) {
 
 // The analysis estimates only the sum of a slice's bits, not how macroblock headers and residuals share it.
 // So all of it counts as residual.
-RcSliceStats estimated_stats(const SliceReport& report) {
-  RcSliceStats stats = report.analysis;
+SliceStats estimated_stats(const SliceReport& report) {
+  SliceStats stats = report.analysis;
   stats.residual_bits = static_cast<uint32_t>(report.bits);
   return stats;
 }
@@ -42,7 +42,7 @@ PictureCoder::PictureCoder(const Setup& setup)
       in_flight_(setup.memory) {
   for (int i = 0; i < setup.parallel_pictures; ++i)
     jobs_.push_back(
-        make_owned<EncPictureJob>(setup.memory, *params_, setup.pool, setup.bell, setup.level, setup.memory));
+        make_owned<PictureJob>(setup.memory, *params_, setup.pool, setup.bell, setup.level, setup.memory));
 }
 
 void PictureCoder::stop() {
@@ -51,7 +51,7 @@ void PictureCoder::stop() {
 }
 
 LoopServices::Fetched PictureCoder::fetch(int slot) {
-  const SourceFrame* frame = queue_.Peek();
+  const SourceFrame* frame = queue_.peek();
   if (!frame) return Fetched::kNothing;
   if (CodingParamsPtr params = setup_.changes.apply_tools(params_, setup_.memory); params != params_) {
     params_ = std::move(params);
@@ -63,21 +63,21 @@ LoopServices::Fetched PictureCoder::fetch(int slot) {
     change_settings();
   }
 
-  EncPictureJob& j = job(slot);
-  j.picture = queue_.NextPicture();
+  PictureJob& j = job(slot);
+  j.picture = queue_.next_picture();
   j.tools = tools_;
   j.fetch_ms = clock_ms();
   second_field_next_ = j.picture->is(kPicFirstField);
   in_flight_.push_back(slot);
   if (!frame->given_access_unit.empty()) {
     j.sizes = {};
-    bits_reset(j.access_unit);
+    clear_bits(j.access_unit);
     j.headers = write_given_access_unit(*j.picture, j.access_unit, setup_.memory);
     j.picture->min_mb_qp = j.picture->max_mb_qp = 1;
     j.picture->avg_qp = 1;
     return Fetched::kGivenPicture;
   }
-  j.picture->recon = dpb_.GetPictureBuffer(*j.picture);
+  j.picture->recon = dpb_.take_buffer(*j.picture);
   j.picture->refresh_row = next_refresh_row(*j.picture);
   return Fetched::kPicture;
 }
@@ -90,7 +90,7 @@ void PictureCoder::change_settings() {
   queue_.set_params(params_);
   dpb_.set_params(params_);
   auto next = RateControl::create(params_, setup_.stats, setup_.memory);
-  next->TakeOverFrom(*committed_);
+  next->take_over_from(*committed_);
   committed_ = std::move(next);
   planning_ = committed_->clone(setup_.memory);
 }
@@ -98,7 +98,7 @@ void PictureCoder::change_settings() {
 // Returns where the band of intra macroblock rows begins that travels over the pictures (intra refresh). Only
 // reference frames move it on: if each field did, an even number of steps would leave half of the lines out
 // for ever.
-int32_t PictureCoder::next_refresh_row(const EncPicture& picture) {
+int32_t PictureCoder::next_refresh_row(const EncoderPicture& picture) {
   if (params_->settings.AIRMode == kNoIntraRefresh) return -1;
   if (!picture.is(kPicReference) || !picture.is_first()) return refresh_row_;
   refresh_row_ = picture.type == kPictureI ? 0 : refresh_band(*params_).first_of_next(refresh_row_);
@@ -135,21 +135,21 @@ bool PictureCoder::input_ended() {
     std::lock_guard lock(mutex_);
     flushes_seen_ = flushes_;
   }
-  return !queue_.Peek() && setup_.source.Ended();
+  return !queue_.peek() && setup_.source.ended();
 }
 
 void PictureCoder::prepare(int slot) {
   job(slot).starts_over = false;
-  dpb_.PreparePicture(*job(slot).picture);
+  dpb_.prepare_picture(*job(slot).picture);
 }
 
 void PictureCoder::choose_qp(int slot) {
-  EncPictureJob& j = job(slot);
-  EncPicture& picture = *j.picture;
+  PictureJob& j = job(slot);
+  EncoderPicture& picture = *j.picture;
   // The planning controller begins with what is certain, and then takes in the pictures in flight with their
   // estimated sizes. So the QP does not depend on how far they have come.
-  if (committed_->IsPictureStarted()) {
-    planning_->CopyState(*committed_);
+  if (committed_->is_picture_started()) {
+    planning_->copy_state(*committed_);
     for (const int earlier : in_flight_) {
       if (earlier == slot) break;
       replay(job(earlier));
@@ -157,14 +157,14 @@ void PictureCoder::choose_qp(int slot) {
   }
   picture.coarse_chroma = false;
   j.size_ratio = size_ratio_[picture.type];
-  j.qp = planning_->StartPicture(picture, false);
+  j.qp = planning_->start_picture(picture, false);
   j.planning_checks = j.committed_checks = {};
   j.sizes = {};
-  j.sizes.planning_fullness = planning_->GetHrd().GetFullnessBits();
-  picture.skip_picture = picture.type != kPictureI && planning_->NeedsSkipPicture();
+  j.sizes.planning_fullness = planning_->hrd().fullness_bits();
+  picture.skip_picture = picture.type != kPictureI && planning_->needs_skip_picture();
 }
 
-PictureSize PictureCoder::size_of(const EncPictureJob& j, int64_t total_bits, int64_t slice_bits) const {
+PictureSize PictureCoder::size_of(const PictureJob& j, int64_t total_bits, int64_t slice_bits) const {
   PictureSize size;
   size.total_bits = total_bits;
   size.slice_bits = slice_bits;
@@ -173,30 +173,30 @@ PictureSize PictureCoder::size_of(const EncPictureJob& j, int64_t total_bits, in
   return size;
 }
 
-PictureSize PictureCoder::estimated_size(const EncPictureJob& j) const {
+PictureSize PictureCoder::estimated_size(const PictureJob& j) const {
   const auto slice_bits = static_cast<int64_t>(static_cast<double>(j.raw_estimate) * j.size_ratio);
   return size_of(j, slice_bits + j.planning_checks.extra_bits, slice_bits);
 }
 
 // Tells the planning controller again of a picture in flight, which it has forgotten by taking over the
 // committed controller's state.
-void PictureCoder::replay(const EncPictureJob& j) {
+void PictureCoder::replay(const PictureJob& j) {
   if (!j.picture->source->given_access_unit.empty()) return;
-  planning_->StartPicture(*j.picture, true);
-  planning_->ResetPictureStats(j.qp);
-  for (const auto& slice : j.slices) planning_->AddSliceStats(estimated_stats(slice->report()));
-  planning_->EndPicture(*j.picture, estimated_size(j), false);
+  planning_->start_picture(*j.picture, true);
+  planning_->reset_picture_stats(j.qp);
+  for (const auto& slice : j.slices) planning_->add_slice_stats(estimated_stats(slice->report()));
+  planning_->end_picture(*j.picture, estimated_size(j), false);
 }
 
 void PictureCoder::start_analysis(int slot) {
-  EncPictureJob& j = job(slot);
-  EncPicture& picture = *j.picture;
+  PictureJob& j = job(slot);
+  EncoderPicture& picture = *j.picture;
   picture.qp = std::clamp(j.qp, 0, kMaxQp);
   picture.recode_count += j.sizes.planning_passes != 0;
   j.planning_checks.extra_bits = reserved_bits(*params_);
-  ComputePictureMap(picture, picture.qp, j.qp_map);
+  compute_qp_map(picture, picture.qp, j.qp_map);
   picture.mb_qp_map = j.qp_map.data();
-  if (std::exchange(j.starts_over, false)) dpb_.WeighAgain(picture);
+  if (std::exchange(j.starts_over, false)) dpb_.weigh_again(picture);
   j.follow_analysis = estimates_fit_;  // where one was refused, the next one may be, too
   for (const auto& slice : j.slices)
     j.analysis.fork([&j, s = slice.get()] { s->analyse(*j.picture, *j.tools, j.follow_analysis); },
@@ -208,17 +208,17 @@ bool PictureCoder::analysed(int slot) {
 }
 
 LoopServices::Verdict PictureCoder::judge_estimate(int slot) {
-  EncPictureJob& j = job(slot);
-  EncPicture& picture = *j.picture;
+  PictureJob& j = job(slot);
+  EncoderPicture& picture = *j.picture;
   j.analysis.join();
 
-  planning_->ResetPictureStats(j.qp);
+  planning_->reset_picture_stats(j.qp);
   uint64_t bits = 0, qp_sum = 0;
   picture.largest_slice_bits = 0;
   for (size_t i = 0; i < j.slices.size(); ++i) {
     const SliceReport& report = j.slices[i]->report();
     j.slice_info[i] = j.slices[i]->info();
-    planning_->AddSliceStats(estimated_stats(report));
+    planning_->add_slice_stats(estimated_stats(report));
     bits += report.bits;
     qp_sum += report.analysis.qp_sum;
     picture.largest_slice_bits = std::max(picture.largest_slice_bits, report.bits);
@@ -232,19 +232,19 @@ LoopServices::Verdict PictureCoder::judge_estimate(int slot) {
   const Verdict verdict = judge_picture_size(*planning_, picture, j.qp, size, j.planning_checks);
   estimates_fit_ = verdict == Verdict::kAccept && j.sizes.planning_passes == 1;
   if (verdict == Verdict::kAccept) {
-    planning_->EndPicture(picture, size, false);
+    planning_->end_picture(picture, size, false);
     j.sizes.estimated_bits = static_cast<int32_t>(size.total_bits);
   }
   return verdict;
 }
 
 void PictureCoder::start_coding(int slot) {
-  EncPictureJob& j = job(slot);
+  PictureJob& j = job(slot);
   if (!j.slices[0]->report().reconstructed)
     j.filter.fork(
         [this, &j] {
-          dbf_picture({j.picture, j.slice_info, j.mbs, j.filter_info}, setup_.pool, setup_.level,
-                      setup_.memory);
+          deblock_picture({j.picture, j.slice_info, j.mbs, j.filter_info}, setup_.pool, setup_.level,
+                          setup_.memory);
         },
         &j);
   for (const auto& slice : j.slices)
@@ -260,21 +260,21 @@ bool PictureCoder::written(int slot) {
 
 void PictureCoder::store(int slot) {
   job(slot).filter.join();
-  dpb_.StorePicture(*job(slot).picture);
+  dpb_.store_picture(*job(slot).picture);
 }
 
 LoopServices::Verdict PictureCoder::judge_size(int slot) {
-  EncPictureJob& j = job(slot);
-  EncPicture& picture = *j.picture;
+  PictureJob& j = job(slot);
+  EncoderPicture& picture = *j.picture;
   j.filter.join();
   j.entropy.join();
   if (j.sizes.committed_passes++ == 0) {
-    j.sizes.committed_fullness = committed_->GetHrd().GetFullnessBits();
+    j.sizes.committed_fullness = committed_->hrd().fullness_bits();
     if (picture.is(kPicBufferingPeriod)) {
-      picture.bp_delay = committed_->GetInitialCpbRemovalDelay(picture);
-      picture.bp_offset = committed_->GetInitialCpbRemovalDelayOffset(picture);
+      picture.bp_delay = committed_->initial_cpb_removal_delay(picture);
+      picture.bp_offset = committed_->initial_cpb_removal_delay_offset(picture);
     }
-    committed_->StartPicture(picture, false);
+    committed_->start_picture(picture, false);
   }
   j.committed_checks.extra_bits = reserved_bits(*params_);
   j.committed_checks.qp_rose |= j.planning_checks.qp_rose;
@@ -297,14 +297,14 @@ LoopServices::Verdict PictureCoder::judge_size(int slot) {
   if (ratio > 0) kept = std::clamp((ratio + kept) / 2, 0.8, 1.2);
 
   size.total_bits = unit_bits + j.committed_checks.extra_bits;
-  committed_->EndPicture(picture, size, true);
+  committed_->end_picture(picture, size, true);
   warnings_.check(*committed_, picture, size);
   finish_access_unit(j, *committed_);
   return verdict;
 }
 
 void PictureCoder::cancel(int slot) {
-  EncPictureJob& j = job(slot);
+  PictureJob& j = job(slot);
   j.analysis.join();
   j.filter.join();
   j.entropy.join();
@@ -312,14 +312,14 @@ void PictureCoder::cancel(int slot) {
 }
 
 void PictureCoder::forget_plans() {
-  planning_->CopyState(*committed_);
+  planning_->copy_state(*committed_);
 }
 
 void PictureCoder::deliver(int slot) {
-  EncPictureJob& j = job(slot);
+  PictureJob& j = job(slot);
   in_flight_.pop_front();
   setup_.reporter.deliver(j, setup_.parallel_pictures);
-  queue_.ReleasePicture(j.picture);
+  queue_.release_picture(j.picture);
   j.picture = nullptr;
 }
 

@@ -15,7 +15,7 @@
 #include "engine/settings_changes.h"
 #include "engine/size_gate.h"
 #include "picture/dpb.h"
-#include "picture/enc_queue.h"
+#include "picture/picture_queue.h"
 #include "picture/rate_control.h"
 
 namespace h264out {
@@ -27,7 +27,7 @@ class PictureCoder final : public LoopServices {
  public:
   struct Setup {
     CodingParamsPtr params;
-    src_queue_c& source;
+    SourceQueue& source;
     SharedThreadPool& pool;
     Bell& bell;
     CpuLevel level;
@@ -41,7 +41,7 @@ class PictureCoder final : public LoopServices {
   explicit PictureCoder(const Setup& setup);
 
   void stop();  // may be called from any thread; ends the loop
-  // Called on the host's thread, after the input queue's Flush(). Returns when every frame put before has
+  // Called on the host's thread, after the input queue's flush(). Returns when every frame put before has
   // been delivered, or the loop has ended.
   void wait_until_drained();
   void loop_has_ended();
@@ -50,9 +50,9 @@ class PictureCoder final : public LoopServices {
   // The host's thread passes coded streams on by itself, while the loop is idle and every picture has been
   // delivered. It counts their pictures with these functions. The first one puts changed settings into force.
   void take_changes();
-  void begin_stream() { queue_.BeginStream(); }
-  uint32_t end_stream() { return queue_.EndStream(); }
-  StreamTimes place_stream_picture(const StreamPlace& place) { return queue_.CountStreamPicture(place); }
+  void begin_stream() { queue_.begin_stream(); }
+  uint32_t end_stream() { return queue_.end_stream(); }
+  StreamTimes place_stream_picture(const StreamPlace& place) { return queue_.count_stream_picture(place); }
   // Gives access to the buffer model, which has to know their sizes, too.
   RateControl& buffer_model() { return *committed_; }
 
@@ -76,22 +76,22 @@ class PictureCoder final : public LoopServices {
   bool help() override;
 
  private:
-  EncPictureJob& job(int slot) { return *jobs_[static_cast<size_t>(slot)]; }
+  PictureJob& job(int slot) { return *jobs_[static_cast<size_t>(slot)]; }
   void change_settings();
-  int32_t next_refresh_row(const EncPicture& picture);
-  PictureSize size_of(const EncPictureJob& job, int64_t total_bits, int64_t slice_bits) const;
-  PictureSize estimated_size(const EncPictureJob& job) const;
-  void replay(const EncPictureJob& job);
+  int32_t next_refresh_row(const EncoderPicture& picture);
+  PictureSize size_of(const PictureJob& job, int64_t total_bits, int64_t slice_bits) const;
+  PictureSize estimated_size(const PictureJob& job) const;
+  void replay(const PictureJob& job);
 
   const Setup setup_;
   CodingParamsPtr params_;
   std::shared_ptr<const SliceTools> tools_;
-  CEncQueue queue_;
-  CDPBQueue dpb_;
-  CComposer composer_;
+  PictureQueue queue_;
+  DecodedPictureBuffer dpb_;
+  Composer composer_;
   Owned<RateControl> committed_, planning_;
   LimitWarnings warnings_;
-  std::pmr::vector<Owned<EncPictureJob>> jobs_;
+  std::pmr::vector<Owned<PictureJob>> jobs_;
   std::pmr::deque<int> in_flight_;  // slots, oldest picture first
   bool second_field_next_ = false;
   double size_ratio_[4] = {1, 1, 1, 1};  // by picture type

@@ -2,8 +2,8 @@
 
 namespace h264out {
 
-EncPictureJob::EncPictureJob(const CodingParams& params, SharedThreadPool& pool, Bell& bell, CpuLevel level,
-                             std::pmr::memory_resource* memory)
+PictureJob::PictureJob(const CodingParams& params, SharedThreadPool& pool, Bell& bell, CpuLevel level,
+                       std::pmr::memory_resource* memory)
     : mbs(memory),
       filter_info(memory),
       hints(memory),
@@ -21,8 +21,8 @@ EncPictureJob::EncPictureJob(const CodingParams& params, SharedThreadPool& pool,
   qp_map.resize(count);
   const MbRecords records{mbs, filter_info, hints};
   for (size_t i = 0; i < slice_info.size(); ++i)
-    slices.push_back(make_owned<SliceCtx>(memory, params, slice_info[i], static_cast<int>(i), records, pool,
-                                          level, memory));
+    slices.push_back(make_owned<SliceContext>(memory, params, slice_info[i], static_cast<int>(i), records,
+                                              pool, level, memory));
 }
 
 }  // namespace h264out

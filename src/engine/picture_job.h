@@ -18,15 +18,15 @@ namespace h264out {
 
 // A slot for one picture in flight. It holds what is allocated once and then used by every picture that
 // passes through.
-struct EncPictureJob {
+struct PictureJob {
   // `bell` is rung whenever some of the slot's work has ended. Throws std::bad_alloc.
-  EncPictureJob(const CodingParams& params, SharedThreadPool& pool, Bell& bell, CpuLevel level,
-                std::pmr::memory_resource* memory);
+  PictureJob(const CodingParams& params, SharedThreadPool& pool, Bell& bell, CpuLevel level,
+             std::pmr::memory_resource* memory);
 
-  EncPicture* picture = nullptr;
+  EncoderPicture* picture = nullptr;
   std::shared_ptr<const SliceTools> tools;
 
-  bool follow_analysis = true;  // filtering and writing follow the analysis row by row (see SliceCtx)
+  bool follow_analysis = true;  // filtering and writing follow the analysis row by row (see SliceContext)
   bool starts_over = false;     // the picture is analysed again, after later ones
 
   AlignedVector<MbInfo> mbs;
@@ -34,7 +34,7 @@ struct EncPictureJob {
   AlignedVector<MbSearchHint> hints;
   std::pmr::vector<int8_t> qp_map;
   std::pmr::vector<SliceInfo> slice_info;  // what the loop filter needs, copied when the analysis has ended
-  std::pmr::vector<Owned<SliceCtx>> slices;
+  std::pmr::vector<Owned<SliceContext>> slices;
   BitWriter access_unit;
   PictureHeaders headers;  // in front of its slices
 

@@ -6,7 +6,7 @@
 
 namespace h264out {
 
-PictureReporter::PictureReporter(IVideoCallback& callback, const CodingParams& params, CpuLevel level)
+PictureReporter::PictureReporter(VideoCallback& callback, const CodingParams& params, CpuLevel level)
     : callback_(callback), level_(level), start_ms_(clock_ms()), monitor_(params) {
   statistics_.frame_rate = static_cast<double>(params.settings.TimeScale) / params.settings.NumUnitsInTick;
 }
@@ -21,7 +21,7 @@ EncoderStatistics PictureReporter::statistics() const {
   return statistics_;
 }
 
-void PictureReporter::deliver(EncPictureJob& job, int32_t parallel_pictures) {
+void PictureReporter::deliver(PictureJob& job, int32_t parallel_pictures) {
   const bool measured = job.picture->params->settings.CalcQuality != 0 && job.picture->recon;
   if (job.picture->is(kPicAuxiliary)) {
     if (measured) measure_alpha(*job.picture);
@@ -35,7 +35,7 @@ void PictureReporter::deliver(EncPictureJob& job, int32_t parallel_pictures) {
                  statistics_.picture_psnr);
   if (failed_) return;
   send_previews(*job.picture);
-  failed_ = !callback_.OnCodedPicture(record_of(job));
+  failed_ = !callback_.on_coded_picture(record_of(job));
 }
 
 bool PictureReporter::deliver_stream_picture(const OutputRecord& record, const GivenPicture& picture,
@@ -51,10 +51,10 @@ bool PictureReporter::deliver_stream_picture(const OutputRecord& record, const G
     s.ticks += picture.duration_ticks;
     s.removal_delay = picture.removal_delay;
     stream_frame_rate_ = picture.frame_rate;
-    buffer_model.GetBufferFullness(s.fullness_before, s.fullness_after);
+    buffer_model.buffer_fullness(s.fullness_before, s.fullness_after);
     add_stream_bits(record.size);
   }
-  if (!failed_) failed_ = !callback_.OnCodedPicture(record);
+  if (!failed_) failed_ = !callback_.on_coded_picture(record);
   return !failed_;
 }
 
@@ -78,12 +78,12 @@ bool PictureReporter::deliver_unit_without_picture(std::span<const uint8_t> unit
   record.has_statistics = has_statistics;
   record.data = unit.data();
   record.size = static_cast<int32_t>(unit.size());
-  if (!failed_) failed_ = !callback_.OnCodedPicture(record);
+  if (!failed_) failed_ = !callback_.on_coded_picture(record);
   return !failed_;
 }
 
-void PictureReporter::add_picture(const EncPictureJob& job, int32_t parallel_pictures) {
-  const EncPicture& picture = *job.picture;
+void PictureReporter::add_picture(const PictureJob& job, int32_t parallel_pictures) {
+  const EncoderPicture& picture = *job.picture;
   const VuiParams& vui = picture.params->seq.vui;
   const double now = clock_ms();
   std::lock_guard lock(mutex_);
@@ -117,7 +117,7 @@ void PictureReporter::add_auxiliary_bits(uint64_t bits) {
   statistics_.total_bits += static_cast<double>(bits);
 }
 
-void PictureReporter::measure_quality(const EncPicture& picture) {
+void PictureReporter::measure_quality(const EncoderPicture& picture) {
   const CodingParams& params = *picture.params;
   const int luma_depth = params.settings.BitDepthLuma, chroma_depth = params.settings.BitDepthChroma;
   PlaneErrors planes[3], all, all_of_run;
@@ -148,7 +148,7 @@ void PictureReporter::measure_quality(const EncPicture& picture) {
 
 // Measures an auxiliary picture, whose alpha plane takes the place of luma. No exported function reaches
 // this.
-void PictureReporter::measure_alpha(const EncPicture& picture) {
+void PictureReporter::measure_alpha(const EncoderPicture& picture) {
   const int depth = picture.params->settings.BitDepthLuma;
   const PlaneErrors alpha = measure_plane(picture, 0, level_);
   alpha_run_ += alpha;
@@ -161,19 +161,19 @@ void PictureReporter::measure_alpha(const EncPicture& picture) {
 }
 
 // Previews show whole frames, so the second field of a pair sends them.
-void PictureReporter::send_previews(const EncPicture& picture) {
+void PictureReporter::send_previews(const EncoderPicture& picture) {
   if (picture.is(kPicFirstField)) return;
   const bool given = picture.recon == nullptr;  // an access unit that was coded elsewhere isn't decoded here
   const SourceFrame& source = *picture.source;
   const auto send = [&](void* host_record, const Planes& planes, bool reconstructed) {
-    if (host_record) callback_.OnPreviewFrame({host_record, planes, picture.params.get(), reconstructed});
+    if (host_record) callback_.on_preview_frame({host_record, planes, picture.params.get(), reconstructed});
   };
   send(source.preview, given ? Planes{} : source.planes, false);
   send(source.recon_preview, given ? Planes{} : picture.recon->frame->planes, true);
 }
 
-OutputRecord PictureReporter::record_of(const EncPictureJob& job) const {
-  const EncPicture& picture = *job.picture;
+OutputRecord PictureReporter::record_of(const PictureJob& job) const {
+  const EncoderPicture& picture = *job.picture;
   const SourceFrame& source = *picture.source;
   const InternalSettings& settings = picture.params->settings;
   const std::span<const uint8_t> unit = job.access_unit.bytes();

@@ -16,14 +16,14 @@ namespace h264out {
 // units to the callback.
 class PictureReporter {
  public:
-  PictureReporter(IVideoCallback& callback, const CodingParams& params, CpuLevel level);
+  PictureReporter(VideoCallback& callback, const CodingParams& params, CpuLevel level);
 
   // Called on the host's thread, with 1 before a frame is put, since its picture may come out at once, and
   // with -1 if it is then refused.
   void count_received(int32_t frames);
   // Delivers a coded picture. The data of an auxiliary picture belongs to the access unit of the picture
   // before it.
-  void deliver(EncPictureJob& job, int32_t parallel_pictures);
+  void deliver(PictureJob& job, int32_t parallel_pictures);
   // What the statistics count of a picture of a coded stream. deliver_stream_picture() delivers it with the
   // bytes of `record`. More bytes of the same picture may follow with deliver_stream_unit().
   struct GivenPicture {
@@ -43,21 +43,21 @@ class PictureReporter {
   bool failed() const { return failed_; }  // the host did not take an access unit
 
  private:
-  void add_picture(const EncPictureJob& job, int32_t parallel_pictures);
+  void add_picture(const PictureJob& job, int32_t parallel_pictures);
   void add_auxiliary_bits(uint64_t bits);
   void add_stream_bits(int32_t bytes);
-  void measure_quality(const EncPicture& picture);
-  void measure_alpha(const EncPicture& picture);
-  void send_previews(const EncPicture& picture);
-  OutputRecord record_of(const EncPictureJob& job) const;
+  void measure_quality(const EncoderPicture& picture);
+  void measure_alpha(const EncoderPicture& picture);
+  void send_previews(const EncoderPicture& picture);
+  OutputRecord record_of(const PictureJob& job) const;
 
-  IVideoCallback& callback_;
+  VideoCallback& callback_;
   const CpuLevel level_;
   const double start_ms_;
   std::atomic<bool> failed_ = false;
   QualityMonitor monitor_;
 
-  PlaneErrors run_[3], alpha_run_;  // since Start
+  PlaneErrors run_[3], alpha_run_;  // since start()
   QualityFigures psnr_sum_;         // of all pictures
 
   mutable std::mutex mutex_;

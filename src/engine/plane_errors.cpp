@@ -8,7 +8,7 @@ namespace h264out {
 namespace {
 
 template <class Pixel>
-PlaneErrors measure(const EncPicture& picture, int component, const PixelKernels<Pixel>& kernels) {
+PlaneErrors measure(const EncoderPicture& picture, int component, const PixelKernels<Pixel>& kernels) {
   const CodingParams& params = *picture.params;
   const PlaneGeometry& plane = component == 0 ? params.luma : params.chroma;
   const Pixel* const source = picture.source_planes.plane<Pixel>(component);
@@ -43,7 +43,7 @@ double PlaneErrors::ssim() const {
   return planes == 0 ? 0 : ssim_sum / static_cast<double>(planes);
 }
 
-PlaneErrors measure_plane(const EncPicture& picture, int component, CpuLevel level) {
+PlaneErrors measure_plane(const EncoderPicture& picture, int component, CpuLevel level) {
   return has_wide_samples(*picture.params) ? measure(picture, component, pixel_kernels<uint16_t>(level))
                                            : measure(picture, component, pixel_kernels<uint8_t>(level));
 }

@@ -20,6 +20,6 @@ struct PlaneErrors {
 
 // Measures a plane of a reconstructed frame or field. SSIM is only measured for component 0, and only if the
 // settings ask for it.
-PlaneErrors measure_plane(const EncPicture& picture, int component, CpuLevel level);
+PlaneErrors measure_plane(const EncoderPicture& picture, int component, CpuLevel level);
 
 }  // namespace h264out

@@ -102,7 +102,7 @@ void QualityMonitor::close() {
   event_ = nullptr;
 }
 
-void QualityMonitor::write(const EncPicture& picture, uint32_t bits, const QualityFigures& psnr) {
+void QualityMonitor::write(const EncoderPicture& picture, uint32_t bits, const QualityFigures& psnr) {
   if (!block_) return;
   const uint32_t number = block_->pictures;  // read once: the monitor can write it
   if (number == 0) {

@@ -26,7 +26,7 @@ class QualityMonitor {
 
   // Writes a record, and waits up to a second while the monitor reads. If it is still not done then, nothing
   // is written any more.
-  void write(const EncPicture& picture, uint32_t bits, const QualityFigures& psnr);
+  void write(const EncoderPicture& picture, uint32_t bits, const QualityFigures& psnr);
 
  private:
   struct Block;

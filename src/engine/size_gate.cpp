@@ -2,14 +2,14 @@
 
 namespace h264out {
 
-LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& picture, int32_t& qp,
+LoopServices::Verdict judge_picture_size(RateControl& controller, EncoderPicture& picture, int32_t& qp,
                                          const PictureSize& size, SizeChecks& checks) {
   using enum LoopServices::Verdict;
   const int32_t coded_qp = qp;
-  checks.excess = controller.CheckPictureSize(picture, size);
+  checks.excess = controller.check_picture_size(picture, size);
   checks.qp_rose |=
       picture.skip_picture;  // a lower QP would not make a skipped picture larger, only padding does
-  if (checks.excess != 0) controller.ReencodeStep(picture, qp, size, checks);
+  if (checks.excess != 0) controller.prepare_next_pass(picture, qp, size, checks);
 
   const int32_t new_qp = qp;
   qp = coded_qp;
@@ -22,7 +22,7 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& pi
       return kCodeAgain;
     }
     picture.skip_picture =
-        picture.type != kPictureI && (controller.NeedsSkipPicture() || controller.IsHrdEnabled());
+        picture.type != kPictureI && (controller.needs_skip_picture() || controller.is_hrd_enabled());
     return picture.skip_picture ? kCodeAgain : kAccept;
   }
 
@@ -32,8 +32,9 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& pi
   return kCodeAgain;
 }
 
-void LimitWarnings::check(const RateControl& committed, const EncPicture& picture, const PictureSize& size) {
-  const char* const reason = committed.BrokenLimit(picture, size);
+void LimitWarnings::check(const RateControl& committed, const EncoderPicture& picture,
+                          const PictureSize& size) {
+  const char* const reason = committed.broken_limit(picture, size);
   if (!reason || count_++ > 0) return;
   host_.wrn_printf("H.264/AVC Warning: a limit of the stream is broken from picture %d on: %s.",
                    picture.display_number / 2, reason);

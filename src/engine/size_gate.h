@@ -14,7 +14,7 @@ namespace h264out {
 //
 // A picture is not coded again for ever: the QP only rises, or only falls until it rises once. Above kMaxQp
 // there is one more pass, and perhaps another one as a skipped picture, which is always accepted.
-LoopServices::Verdict judge_picture_size(RateControl& controller, EncPicture& picture, int32_t& qp,
+LoopServices::Verdict judge_picture_size(RateControl& controller, EncoderPicture& picture, int32_t& qp,
                                          const PictureSize& size, SizeChecks& checks);
 
 // Warns the host of pictures that break a limit although everything was tried: once at the first one, and at
@@ -23,8 +23,8 @@ class LimitWarnings {
  public:
   explicit LimitWarnings(const HostCallbacks& host) : host_(host) {}
 
-  // Called after the committed controller's EndPicture().
-  void check(const RateControl& committed, const EncPicture& picture, const PictureSize& size);
+  // Called after the committed controller's end_picture().
+  void check(const RateControl& committed, const EncoderPicture& picture, const PictureSize& size);
   void sum_up() const;  // at the end of the session
 
  private:

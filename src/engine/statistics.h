@@ -18,13 +18,13 @@ struct QpGroup {
   uint32_t count = 0;
 };
 
-// Running totals since Start.
+// Running totals since start().
 struct EncoderStatistics {
   double frame_rate = 0;
   uint32_t frames_received = 0;
   uint32_t frames_coded = 0;  // a pair of fields counts once
   int64_t ticks = 0;          // field ticks that the delivered pictures last
-  double total_ms = 0;        // from Start to the last delivery
+  double total_ms = 0;        // from start() to the last delivery
   double coding_ms = 0;       // pictures' time in the encoder, divided by the pictures coded at the same time
   double total_bits = 0;
   double bit_rate = 0;                               // bits a second

@@ -198,7 +198,7 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
 
 // Tells the buffer model the size of the last picture.
 void TransrateEntry::count_picture() {
-  if (picture_bits_ > 0) setup_.coder.buffer_model().CountStreamPicture(removal_, picture_bits_);
+  if (picture_bits_ > 0) setup_.coder.buffer_model().count_stream_picture(removal_, picture_bits_);
   picture_bits_ = 0;
 }
 
@@ -224,7 +224,7 @@ bool TransrateEntry::pass_run() {
 bool TransrateEntry::recode_picture() {
   const StreamPictureInfo info = recoder_.info();
   if (!info.second_field) show_picture();  // shows a field whose second one never came
-  const HRD_State& buffer = setup_.coder.buffer_model().GetHrd();
+  const HrdState& buffer = setup_.coder.buffer_model().hrd();
   Place picture = place(info);
   const StreamTimes& times = picture.times;
   StreamTiming timing = {
@@ -232,8 +232,8 @@ bool TransrateEntry::recode_picture() {
       .dpb_output_delay = times.output_delay,
       .clock_field = static_cast<uint32_t>(std::max(picture.record.presentation_count, 0))};
   if (info.idr) {
-    timing.initial_cpb_removal_delay = buffer.GetInitialCpbRemovalDelay(times.ticks_since_bp);
-    timing.initial_cpb_removal_delay_offset = buffer.GetInitialCpbRemovalDelayOffset(times.ticks_since_bp);
+    timing.initial_cpb_removal_delay = buffer.initial_cpb_removal_delay(times.ticks_since_bp);
+    timing.initial_cpb_removal_delay_offset = buffer.initial_cpb_removal_delay_offset(times.ticks_since_bp);
   }
   const std::span<const uint8_t> unit = recoder_.code(timing, times.idr_pic_id);
   picture_bits_ = 8 * static_cast<int64_t>(unit.size());

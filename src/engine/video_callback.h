@@ -23,7 +23,7 @@ struct PictureSizes {
   int32_t planning_fullness = 0, committed_fullness = 0;
 };
 
-// One access unit on its way to the host. Pointers are valid during OnCodedPicture only. Counts are in
+// One access unit on its way to the host. Pointers are valid during on_coded_picture() only. Counts are in
 // fields.
 struct OutputRecord {
   const InternalSettings* settings =
@@ -61,15 +61,15 @@ struct PreviewPicture {
 
 // Gets the results of the engine, in coding order and without a lock held. The loop's thread calls it, or the
 // host's while a coded stream passes through and when the session ends.
-class IVideoCallback {
+class VideoCallback {
  public:
   // Returns false if the host has not taken the data. The engine then delivers nothing more, and reports the
   // failure.
-  virtual bool OnCodedPicture(const OutputRecord& record) = 0;
-  virtual void OnPreviewFrame(const PreviewPicture& picture) = 0;
+  virtual bool on_coded_picture(const OutputRecord& record) = 0;
+  virtual void on_preview_frame(const PreviewPicture& picture) = 0;
 
  protected:
-  ~IVideoCallback() = default;
+  ~VideoCallback() = default;
 };
 
 }  // namespace h264out

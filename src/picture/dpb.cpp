@@ -26,7 +26,7 @@ void* first_sample(uint8_t* plane, const PlaneGeometry& geometry, const CodingPa
 
 // The number of entries of each list that the macroblocks of a picture may refer to.
 using ActiveCounts = std::array<int, 2>;
-ActiveCounts active_counts(const EncPicture& picture) {
+ActiveCounts active_counts(const EncoderPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
   const ActiveCounts defaults = {picture.pps->num_ref_idx_l0_default_active_minus1 + 1,
                                  picture.pps->num_ref_idx_l1_default_active_minus1 + 1};
@@ -39,7 +39,7 @@ ActiveCounts active_counts(const EncPicture& picture) {
 
 // Makes the picture mark an earlier frame, whose frame_num is lower by `age`, as unused for reference: as a
 // whole, or both of its fields.
-void drop_reference(EncPicture& picture, uint32_t age) {
+void drop_reference(EncoderPicture& picture, uint32_t age) {
   picture.adaptive_marking = true;
   picture.marking[0] = {1, picture.is_field() ? 2 * age : age - 1};
   if (picture.is_field()) picture.marking[1] = {1, 2 * age - 1};
@@ -47,7 +47,8 @@ void drop_reference(EncPicture& picture, uint32_t age) {
 
 }  // namespace
 
-CDPBQueue::Buffer::Buffer(const CodingParams& params, int number, std::pmr::memory_resource* memory)
+DecodedPictureBuffer::Buffer::Buffer(const CodingParams& params, int number,
+                                     std::pmr::memory_resource* memory)
     : planes{AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory), AlignedVector<uint8_t>(memory)},
       weighted_luma(memory),
       motion(static_cast<size_t>(params.mb_map.area), memory) {
@@ -74,7 +75,7 @@ CDPBQueue::Buffer::Buffer(const CodingParams& params, int number, std::pmr::memo
   add_weighted_plane(params);
 }
 
-void CDPBQueue::Buffer::add_weighted_plane(const CodingParams& params) {
+void DecodedPictureBuffer::Buffer::add_weighted_plane(const CodingParams& params) {
   if (!uses_weights(params) || !weighted_luma.empty()) return;
   weighted_luma.resize(planes[0].size());
   Planes weighted;
@@ -83,8 +84,8 @@ void CDPBQueue::Buffer::add_weighted_plane(const CodingParams& params) {
   field[1].weighted_y = next_line(weighted, params).y;
 }
 
-CDPBQueue::CDPBQueue(std::shared_ptr<const CodingParams> params, int32_t in_flight, CpuLevel level,
-                     std::pmr::memory_resource* memory)
+DecodedPictureBuffer::DecodedPictureBuffer(std::shared_ptr<const CodingParams> params, int32_t in_flight,
+                                           CpuLevel level, std::pmr::memory_resource* memory)
     : in_flight_(in_flight),
       memory_(memory),
       weights_(level),
@@ -95,7 +96,7 @@ CDPBQueue::CDPBQueue(std::shared_ptr<const CodingParams> params, int32_t in_flig
   set_params(std::move(params));
 }
 
-void CDPBQueue::set_params(std::shared_ptr<const CodingParams> params) {
+void DecodedPictureBuffer::set_params(std::shared_ptr<const CodingParams> params) {
   params_ = std::move(params);
   for (const auto& buffer : buffers_) buffer->add_weighted_plane(*params_);
   while (static_cast<int32_t>(buffers_.size()) < in_flight_ + params_->seq.max_num_ref_frames) {
@@ -105,7 +106,7 @@ void CDPBQueue::set_params(std::shared_ptr<const CodingParams> params) {
   }
 }
 
-DpbPicture* CDPBQueue::GetPictureBuffer(const EncPicture& picture) {
+DpbPicture* DecodedPictureBuffer::take_buffer(const EncoderPicture& picture) {
   if (picture.is_first()) {
     open_pair_ = free_.front();
     free_.pop_front();
@@ -113,7 +114,7 @@ DpbPicture* CDPBQueue::GetPictureBuffer(const EncPicture& picture) {
   return picture.is_field() ? open_pair_->fields[picture.is_bottom()] : open_pair_;
 }
 
-void CDPBQueue::PreparePicture(EncPicture& picture) {
+void DecodedPictureBuffer::prepare_picture(EncoderPicture& picture) {
   DpbPicture& view = *picture.recon;
   DpbPicture& frame = *view.frame;
   view.type = picture.type;
@@ -143,7 +144,7 @@ void CDPBQueue::PreparePicture(EncPicture& picture) {
   choose_marking(picture);
 }
 
-void CDPBQueue::build_lists(EncPicture& picture) {
+void DecodedPictureBuffer::build_lists(EncoderPicture& picture) {
   const RefListPair initial = initial_ref_lists(picture, references_, memory_);
   const RefListPair chosen = chosen_ref_lists(picture, references_, memory_);
   const bool field = picture.is_field();
@@ -186,7 +187,7 @@ void CDPBQueue::build_lists(EncPicture& picture) {
     }
 }
 
-void CDPBQueue::WeighAgain(const EncPicture& picture) const {
+void DecodedPictureBuffer::weigh_again(const EncoderPicture& picture) const {
   if (!picture.weights.used) return;
   const RefLists& lists = picture.refs[picture.is_field()];
   for (int l = 0; l < 2; ++l)
@@ -195,7 +196,7 @@ void CDPBQueue::WeighAgain(const EncPicture& picture) const {
 
 // Decides whether the picture itself marks an earlier one as unused for reference. Otherwise the sliding
 // window does (8.2.5.3).
-void CDPBQueue::choose_marking(EncPicture& picture) {
+void DecodedPictureBuffer::choose_marking(EncoderPicture& picture) {
   if (!picture.is(kPicReference) || !picture.is_first()) return;
   const auto of_this_period = [&](const DpbPicture* frame) {
     return frame->idr_pic_id == picture.idr_pic_id;
@@ -217,7 +218,7 @@ void CDPBQueue::choose_marking(EncPicture& picture) {
     drop_reference(picture, 1);
 }
 
-void CDPBQueue::StorePicture(const EncPicture& picture) {
+void DecodedPictureBuffer::store_picture(const EncoderPicture& picture) {
   DpbPicture& view = *picture.recon;
   if (picture.is(kPicReference)) {
     view.held = true;
@@ -238,7 +239,7 @@ void CDPBQueue::StorePicture(const EncPicture& picture) {
 
 // Does the memory management control operations of the picture. This encoder only uses operation 1
 // (8.2.5.4.1).
-void CDPBQueue::unmark(const EncPicture& picture) {
+void DecodedPictureBuffer::unmark(const EncoderPicture& picture) {
   if (!picture.adaptive_marking) return;
   const std::pmr::vector<DpbPicture*> references = references_;
   for (const RefMarking& marking : picture.marking) {
@@ -260,7 +261,7 @@ void CDPBQueue::unmark(const EncPicture& picture) {
   }
 }
 
-void CDPBQueue::free_if_unused(DpbPicture* frame) {
+void DecodedPictureBuffer::free_if_unused(DpbPicture* frame) {
   if (frame->held || frame->fields[0]->held || frame->fields[1]->held) return;
   std::erase(references_, frame);
   free_.push_back(frame);

@@ -15,27 +15,27 @@ namespace h264out {
 
 // The decoded picture buffer of the stream, and the reconstruction buffers of the pictures in flight. Only
 // the loop's thread uses it.
-class CDPBQueue {
+class DecodedPictureBuffer {
  public:
   // `in_flight` is the number of pictures that are coded at the same time. Each has a buffer beside those of
   // the references. Throws std::bad_alloc.
-  CDPBQueue(std::shared_ptr<const CodingParams> params, int32_t in_flight, CpuLevel level,
-            std::pmr::memory_resource* memory);
+  DecodedPictureBuffer(std::shared_ptr<const CodingParams> params, int32_t in_flight, CpuLevel level,
+                       std::pmr::memory_resource* memory);
 
   // Returns the buffer in which a picture is reconstructed. Called when the picture is taken. Buffers are
   // used in turn, so that those which a picture in flight refers to are overwritten last.
-  DpbPicture* GetPictureBuffer(const EncPicture& picture);
+  DpbPicture* take_buffer(const EncoderPicture& picture);
 
   // Fills in the picture's reference lists, weights and marking. Called when the picture before it is
   // reconstructed and stored.
-  void PreparePicture(EncPicture& picture);
+  void prepare_picture(EncoderPicture& picture);
   // Makes the weighted planes of the picture's references again, after later pictures have had them for
   // theirs.
-  void WeighAgain(const EncPicture& picture) const;
+  void weigh_again(const EncoderPicture& picture) const;
 
   // Marks the picture as a reference, or frees its buffer. Called when it is deblocked and padded, and only
   // once, however often it is coded.
-  void StorePicture(const EncPicture& picture);
+  void store_picture(const EncoderPicture& picture);
 
   // Takes new settings. Called in front of an IDR picture, with no picture in flight.
   void set_params(std::shared_ptr<const CodingParams> params);
@@ -52,9 +52,9 @@ class CDPBQueue {
     DpbPicture frame, field[2];
   };
 
-  void build_lists(EncPicture& picture);
-  void choose_marking(EncPicture& picture);
-  void unmark(const EncPicture& picture);
+  void build_lists(EncoderPicture& picture);
+  void choose_marking(EncoderPicture& picture);
+  void unmark(const EncoderPicture& picture);
   void free_if_unused(DpbPicture* frame);
 
   std::shared_ptr<const CodingParams> params_;

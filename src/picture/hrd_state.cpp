@@ -20,7 +20,7 @@ int64_t whole_bytes(int64_t bits) {
 
 }  // namespace
 
-HRD_State::HRD_State(const CodingParams& params)
+HrdState::HrdState(const CodingParams& params)
     : enabled_(params.settings.uses_hrd()),
       cbr_(params.settings.RCMode == kConstantRate),
       fullness_units_(params.settings.CpbFullnessUnits),
@@ -42,28 +42,28 @@ HRD_State::HRD_State(const CodingParams& params)
   t_.rn_bp = static_cast<double>(fullness_) / rate();
 }
 
-int64_t HRD_State::in_bits(int32_t fullness) const {
+int64_t HrdState::in_bits(int32_t fullness) const {
   const int64_t bits = fullness_units_ == 0   ? fullness * cpb_size_ / 100
                        : fullness_units_ == 1 ? fullness
                                               : fullness * bit_rate_ / kClock;
   return std::clamp(bits, int64_t{0}, cpb_size_);
 }
 
-uint32_t HRD_State::GetInitialCpbRemovalDelay(uint32_t ticks) const {
+uint32_t HrdState::initial_cpb_removal_delay(uint32_t ticks) const {
   if (!enabled_) return 0;
   const double removal = t_.rn_bp + (t_.begun ? ticks / tick_rate_ : 0);
   const double delay = (removal - t_.af) * kClock + 0.499999;
   return static_cast<uint32_t>(std::clamp(delay, 1.0, static_cast<double>(max_initial_delay_)));
 }
 
-uint32_t HRD_State::GetInitialCpbRemovalDelayOffset(uint32_t ticks) const {
-  return enabled_ ? max_initial_delay_ - GetInitialCpbRemovalDelay(ticks) : 0;
+uint32_t HrdState::initial_cpb_removal_delay_offset(uint32_t ticks) const {
+  return enabled_ ? max_initial_delay_ - initial_cpb_removal_delay(ticks) : 0;
 }
 
-void HRD_State::UpdatePicture(const RemovalTime& removal, int64_t bits, int64_t margin) {
+void HrdState::add_picture(const RemovalTime& removal, int64_t bits, int64_t margin) {
   filler_bits_ = deficit_bits_ = 0;
   if (!enabled_) return;
-  const double delay = GetInitialCpbRemovalDelay(removal.ticks) / static_cast<double>(kClock);
+  const double delay = initial_cpb_removal_delay(removal.ticks) / static_cast<double>(kClock);
   t_.rn_prev = t_.rn;
   t_.rn = t_.begun ? t_.rn_bp + removal.ticks / tick_rate_ : delay;
   t_.rn_next = t_.rn + removal.duration / tick_rate_;
@@ -92,27 +92,27 @@ void HRD_State::UpdatePicture(const RemovalTime& removal, int64_t bits, int64_t 
   }
 }
 
-void HRD_State::AddFillerBits() {
+void HrdState::add_final_filler() {
   if (!enabled_ || !cbr_ || target_fullness_ <= 0 || fullness_ <= target_fullness_) return;
   add_filler(whole_bytes(filler_bits_ + fullness_ - target_fullness_) - filler_bits_);
 }
 
-void HRD_State::add_filler(int64_t bits) {
+void HrdState::add_filler(int64_t bits) {
   filler_bits_ += bits;
   fullness_ -= bits;
   t_.af += static_cast<double>(bits) / rate();
   t_.after -= static_cast<double>(bits) / rate();
 }
 
-void HRD_State::note_fullness(double bits) {
-  if (t_.rn - t_.peak_begin > GetFullTime()) {
+void HrdState::note_fullness(double bits) {
+  if (t_.rn - t_.peak_begin > full_time()) {
     t_.earlier_peak = std::exchange(t_.peak, 0);
     t_.peak_begin = t_.rn;
   }
   t_.peak = std::max(t_.peak, bits);
 }
 
-void HRD_State::GetFullness(uint32_t& before, uint32_t& after) const {
+void HrdState::fullness_around_removal(uint32_t& before, uint32_t& after) const {
   before = after = 0;
   if (!enabled_) return;
   const auto size = static_cast<double>(cpb_size_);
@@ -122,8 +122,8 @@ void HRD_State::GetFullness(uint32_t& before, uint32_t& after) const {
   after = static_cast<uint32_t>(std::max(std::floor(t_.after * unit), 0.0));
 }
 
-double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType type, bool planned,
-                               int32_t distance) const {
+double HrdState::adjusted_qscale(double qscale, double predicted_bits, PictureType type, bool planned,
+                                 int32_t distance) const {
   if (!enabled_ || type == kPictureI) return qscale;
   const auto size = static_cast<double>(cpb_size_), fullness = static_cast<double>(fullness_);
   const double target = ending_ ? static_cast<double>(target_fullness_) : 0;
@@ -160,15 +160,15 @@ double HRD_State::AdjustQscale(double qscale, double predicted_bits, PictureType
 // picture before the change leaves it, the pictures that still wait share the buffer with bits that arrive at
 // the new rate, and the larger of the two buffer sizes holds (C.1.1). At the old rate the buffer would stay
 // below its recent peak, so only what is free above that peak may arrive in addition.
-double HRD_State::longest_delay_after(const HRD_State& other) const {
+double HrdState::longest_delay_after(const HrdState& other) const {
   const Timeline& t = other.t_;
   const auto size = static_cast<double>(std::max(cpb_size_, other.cpb_size_));
   const double free = std::max(size - std::max(t.peak, t.earlier_peak), 0.0);
-  if ((rate() - other.rate()) * t.after <= free) return GetFullTime();
-  return std::min((other.rate() * t.after + free) / rate() + t.rn_next - t.rn, GetFullTime());
+  if ((rate() - other.rate()) * t.after <= free) return full_time();
+  return std::min((other.rate() * t.after + free) / rate() + t.rn_next - t.rn, full_time());
 }
 
-void HRD_State::TakeOverFrom(const HRD_State& other) {
+void HrdState::take_over_from(const HrdState& other) {
   if (!enabled_ || !other.t_.begun) return;
   t_ = other.t_;
   if (const double longest = longest_delay_after(other); t_.rn_next - t_.af > longest)

@@ -14,7 +14,7 @@ struct RemovalTime {
   uint32_t duration = 0;
   bool begins_period = false;
 
-  static RemovalTime of(const EncPicture& picture) {
+  static RemovalTime of(const EncoderPicture& picture) {
     return {picture.ticks_since_bp, picture.removal_lead + picture.duration_ticks,
             picture.is(kPicBufferingPeriod)};
   }
@@ -22,60 +22,60 @@ struct RemovalTime {
 
 // The coded picture buffer of a decoder (Annex C), as the stream fills and empties it. Times are in seconds,
 // and sizes in bits. Controllers copy this object to look ahead.
-class HRD_State {
+class HrdState {
  public:
-  explicit HRD_State(const CodingParams& params);
+  explicit HrdState(const CodingParams& params);
 
   // Advances by one picture of `bits`. At least `margin` bits should stay in the buffer.
-  void UpdatePicture(const RemovalTime& removal, int64_t bits, int64_t margin);
+  void add_picture(const RemovalTime& removal, int64_t bits, int64_t margin);
   // With a constant rate, adds filler until the buffer has fallen to the fullness that is wanted at the end.
-  void AddFillerBits();
+  void add_final_filler();
 
   // Return the delays of a buffering period that begins `ticks` after the last one, in 90 kHz units.
-  uint32_t GetInitialCpbRemovalDelay(uint32_t ticks) const;
-  uint32_t GetInitialCpbRemovalDelayOffset(uint32_t ticks) const;
+  uint32_t initial_cpb_removal_delay(uint32_t ticks) const;
+  uint32_t initial_cpb_removal_delay_offset(uint32_t ticks) const;
 
   // Returns the fullness before and after the removal of the last picture, in the units of the settings
   // (CpbFullnessUnits).
-  void GetFullness(uint32_t& before, uint32_t& after) const;
+  void fullness_around_removal(uint32_t& before, uint32_t& after) const;
 
   // Corrects a quantiser scale by the buffer's fullness and the picture's limits. `predicted_bits` is the
   // picture's size with this scale. `planned` means that the scale already takes the pictures ahead into
   // account. `distance` is the number of pictures since the last I picture.
-  double AdjustQscale(double qscale, double predicted_bits, PictureType type, bool planned,
-                      int32_t distance = 0) const;
+  double adjusted_qscale(double qscale, double predicted_bits, PictureType type, bool planned,
+                         int32_t distance = 0) const;
 
   // Goes on where `other` ends, on the same clock, but with this object's rate and size. The bits that follow
   // the other's last picture arrive at once if this buffer can take them, else later.
-  void TakeOverFrom(const HRD_State& other);
+  void take_over_from(const HrdState& other);
 
-  bool IsEnabled() const { return enabled_; }
-  bool GetCbrFlag() const { return cbr_; }
-  int64_t GetBitRate() const { return bit_rate_; }
-  int64_t GetCpbSize() const { return cpb_size_; }
-  int32_t GetFullnessBits() const { return static_cast<int32_t>(fullness_); }
-  double GetFullnessRatio() const { return static_cast<double>(fullness_) / static_cast<double>(cpb_size_); }
-  int64_t GetTargetFullness() const { return target_fullness_; }
-  void SetTargetFullness(int64_t bits) { target_fullness_ = std::min(bits, cpb_size_); }
+  bool is_enabled() const { return enabled_; }
+  bool is_cbr() const { return cbr_; }
+  int64_t bit_rate() const { return bit_rate_; }
+  int64_t cpb_size() const { return cpb_size_; }
+  int32_t fullness_bits() const { return static_cast<int32_t>(fullness_); }
+  double fullness_ratio() const { return static_cast<double>(fullness_) / static_cast<double>(cpb_size_); }
+  int64_t target_fullness() const { return target_fullness_; }
+  void set_target_fullness(int64_t bits) { target_fullness_ = std::min(bits, cpb_size_); }
   // The fullness that is wanted at the end only influences the scales of the last frames. Earlier, it would
   // keep the stream far below its rate.
   static constexpr int32_t kApproach = 100;
-  void SetFramesLeft(int32_t frames) { ending_ = frames <= kApproach; }
-  int64_t GetFillerBits() const { return filler_bits_; }    // to be sent behind the last picture
-  int64_t GetDeficitBits() const { return deficit_bits_; }  // that the last picture had too many
-  double GetFullTime() const { return static_cast<double>(cpb_size_) / rate(); }
-  double GetTickRate() const { return tick_rate_; }
+  void set_frames_left(int32_t frames) { ending_ = frames <= kApproach; }
+  int64_t filler_bits() const { return filler_bits_; }    // to be sent behind the last picture
+  int64_t deficit_bits() const { return deficit_bits_; }  // that the last picture had too many
+  double full_time() const { return static_cast<double>(cpb_size_) / rate(); }
+  double tick_rate() const { return tick_rate_; }
   // Returns what had arrived of the last picture and those behind it when it was removed, as time at the
   // buffer's rate.
-  double GetTimeBeforeRemoval() const { return t_.rn - t_.ai; }
-  double GetTimeBetweenRemovals() const { return t_.rn - t_.rn_prev; }
+  double time_before_removal() const { return t_.rn - t_.ai; }
+  double time_between_removals() const { return t_.rn - t_.rn_prev; }
 
  private:
   double rate() const { return static_cast<double>(bit_rate_); }
   int64_t in_bits(int32_t fullness) const;  // from the units of the settings
   void add_filler(int64_t bits);
   void note_fullness(double bits);
-  double longest_delay_after(const HRD_State& other) const;
+  double longest_delay_after(const HrdState& other) const;
 
   bool enabled_, cbr_;
   int32_t fullness_units_;

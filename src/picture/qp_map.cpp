@@ -25,7 +25,7 @@ Range allowed_range(const InternalSettings& settings, int32_t qp) {
 
 // Averages each masking value with those of its four neighbours, so that texture changes the QP smoothly.
 // `strength` is 0 to 1.
-void map_smoothed(const EncPicture& picture, float strength, int32_t qp, std::pmr::vector<int8_t>& map) {
+void map_smoothed(const EncoderPicture& picture, float strength, int32_t qp, std::pmr::vector<int8_t>& map) {
   const uint16_t* values = picture.source->masking;
   const int width = picture.params->mb_map.aligned_width, height = static_cast<int>(map.size()) / width;
   const float scale = (strength * 0.5f + 0.5f) * kQpsPerValue;
@@ -51,7 +51,7 @@ void map_smoothed(const EncPicture& picture, float strength, int32_t qp, std::pm
     }
 }
 
-void map_each(const EncPicture& picture, float strength, int32_t qp, std::pmr::vector<int8_t>& map) {
+void map_each(const EncoderPicture& picture, float strength, int32_t qp, std::pmr::vector<int8_t>& map) {
   const float scale = (strength * 0.75f + 0.25f) * kQpsPerValue;
   const float base = static_cast<float>(qp) - static_cast<float>(picture.source->masking_mean) * scale;
   const Range range = allowed_range(picture.params->settings, qp);
@@ -64,7 +64,7 @@ void map_each(const EncPicture& picture, float strength, int32_t qp, std::pmr::v
 
 // With intra-only rate control, all pictures have one size. So their average QP matters more than the limits
 // of the settings, which are not applied. `strength` is in per cent.
-void map_intra(const EncPicture& picture, int32_t strength, int32_t qp, std::pmr::vector<int8_t>& map) {
+void map_intra(const EncoderPicture& picture, int32_t strength, int32_t qp, std::pmr::vector<int8_t>& map) {
   if (qp < 22) strength = std::clamp(strength, -25, 25);
   const int32_t reach = std::min((std::abs(strength) + 5) / 10, 6);
   const double exponent = 0.004 * strength;
@@ -78,7 +78,7 @@ void map_intra(const EncPicture& picture, int32_t strength, int32_t qp, std::pmr
 
 }  // namespace
 
-void ComputePictureMap(const EncPicture& picture, int32_t qp, std::pmr::vector<int8_t>& map) {
+void compute_qp_map(const EncoderPicture& picture, int32_t qp, std::pmr::vector<int8_t>& map) {
   const InternalSettings& settings = picture.params->settings;
   const auto& s = settings.MaskingStrength;
   const int luma = std::abs(s[0]), contrast = std::abs(s[1]), complexity = std::abs(s[2]);

@@ -34,8 +34,8 @@ struct SizeChecks {
 // the two may disagree, the planning one takes over the committed one's state and the pictures in flight are
 // replayed into it. Only the loop's thread uses them.
 //
-// For every picture: StartPicture, then for every pass ResetPictureStats, AddSliceStats for each slice and
-// CheckPictureSize, with ReencodeStep between two passes; at last EndPicture.
+// For every picture: start_picture(), then for every pass reset_picture_stats(), add_slice_stats() for each
+// slice and check_picture_size(), with prepare_next_pass() between two passes; at last end_picture().
 class RateControl {
  public:
   // Makes a controller of the class that RCMode asks for. Throws std::bad_alloc. `stats` keeps the records of
@@ -48,69 +48,69 @@ class RateControl {
 
   // Returns the picture's QP. With `replay`, the picture already has one, in picture.qp, which the controller
   // takes over.
-  int32_t StartPicture(const EncPicture& picture, bool replay);
-  virtual void ResetPictureStats(int32_t qp);
-  void AddSliceStats(const RcSliceStats& slice);
+  int32_t start_picture(const EncoderPicture& picture, bool replay);
+  virtual void reset_picture_stats(int32_t qp);
+  void add_slice_stats(const SliceStats& slice);
 
   // Returns the bits over the picture's limits, 0 if it fits, or a negative number if it is too small.
-  virtual int32_t CheckPictureSize(const EncPicture& picture, const PictureSize& size) const;
+  virtual int32_t check_picture_size(const EncoderPicture& picture, const PictureSize& size) const;
   // Called after a check that has found checks.excess. Changes the QP (52 means that none is high enough) or
   // the padding. If the excess is still above 0 afterwards, the picture has to be coded again at the new QP.
   // Padding never empties the buffer.
-  virtual void ReencodeStep(const EncPicture& picture, int32_t& qp, const PictureSize& size,
-                            SizeChecks& checks) const;
+  virtual void prepare_next_pass(const EncoderPicture& picture, int32_t& qp, const PictureSize& size,
+                                 SizeChecks& checks) const;
 
   // Takes the size of the picture into account for later ones. `committed` means that it is the real size, so
   // the picture's record can be stored.
-  virtual void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed);
+  virtual void end_picture(const EncoderPicture& picture, const PictureSize& size, bool committed);
 
   // Says which limit the picture that has just ended breaks although everything was tried, or returns null.
-  const char* BrokenLimit(const EncPicture& picture, const PictureSize& size) const;
+  const char* broken_limit(const EncoderPicture& picture, const PictureSize& size) const;
 
   // Tells the buffer model of a picture of a coded stream. Nothing else learns from it.
-  void CountStreamPicture(const RemovalTime& removal, int64_t bits) { hrd_.UpdatePicture(removal, bits, 0); }
+  void count_stream_picture(const RemovalTime& removal, int64_t bits) { hrd_.add_picture(removal, bits, 0); }
 
   virtual Owned<RateControl> clone(std::pmr::memory_resource* memory) const = 0;
-  virtual void CopyState(const RateControl& other) = 0;  // of the same class
+  virtual void copy_state(const RateControl& other) = 0;  // of the same class
   // Goes on where another controller, perhaps of another class, ends. Called at an IDR picture where the
   // settings change.
-  virtual void TakeOverFrom(const RateControl& other) = 0;
+  virtual void take_over_from(const RateControl& other) = 0;
 
-  bool IsPictureStarted() const { return started_; }
-  virtual bool NeedsSkipPicture() const { return false; }
+  bool is_picture_started() const { return started_; }
+  virtual bool needs_skip_picture() const { return false; }
 
   // These functions belong to the buffer model. Delays are in 90 kHz units.
-  bool IsHrdEnabled() const { return hrd_.IsEnabled(); }
-  uint32_t GetInitialCpbRemovalDelay(const EncPicture& picture) const;
-  uint32_t GetInitialCpbRemovalDelayOffset(const EncPicture& picture) const;
-  int32_t GetFillerBytes() const { return static_cast<int32_t>(hrd_.GetFillerBits() / 8); }
-  void GetBufferFullness(uint32_t& before, uint32_t& after) const;
-  const HRD_State& GetHrd() const { return hrd_; }
+  bool is_hrd_enabled() const { return hrd_.is_enabled(); }
+  uint32_t initial_cpb_removal_delay(const EncoderPicture& picture) const;
+  uint32_t initial_cpb_removal_delay_offset(const EncoderPicture& picture) const;
+  int32_t filler_bytes() const { return static_cast<int32_t>(hrd_.filler_bits() / 8); }
+  void buffer_fullness(uint32_t& before, uint32_t& after) const;
+  const HrdState& hrd() const { return hrd_; }
 
   // Returns the bytes that fill a picture up, in the formats that give all pictures one size.
-  virtual int32_t GetPaddingBytes(int64_t /*slice_bits*/) const { return 0; }
+  virtual int32_t padding_bytes(int64_t /*slice_bits*/) const { return 0; }
 
   const InternalSettings& settings() const { return params_->settings; }
 
  protected:
   // Called once for each picture, however often it is started.
-  virtual void Observe(const EncPicture&) {}
-  virtual int32_t DecideQp(const EncPicture& picture, bool replay) = 0;
+  virtual void observe(const EncoderPicture&) {}
+  virtual int32_t decide_qp(const EncoderPicture& picture, bool replay) = 0;
 
-  int32_t average_qp(const EncPicture& picture) const;  // of the current pass's macroblocks
+  int32_t average_qp(const EncoderPicture& picture) const;  // of the current pass's macroblocks
   // Returns the bits over what the format and the settings allow a picture, whatever the buffer holds.
-  virtual int64_t format_excess(const EncPicture& picture, const PictureSize& size) const;
+  virtual int64_t format_excess(const EncoderPicture& picture, const PictureSize& size) const;
 
   std::shared_ptr<const CodingParams> params_;
-  HRD_State hrd_;
-  RcSliceStats sums_;  // of the current pass
+  HrdState hrd_;
+  SliceStats sums_;  // of the current pass
 
  private:
-  int32_t smallest_size(const EncPicture& picture) const {
+  int32_t smallest_size(const EncoderPicture& picture) const {
     return settings().MinFrameSize[static_cast<size_t>(picture.type)];
   }
-  int64_t buffer_excess(const EncPicture& picture, const PictureSize& size) const;
-  int64_t level_excess(const EncPicture& picture, const PictureSize& size, double time) const;
+  int64_t buffer_excess(const EncoderPicture& picture, const PictureSize& size) const;
+  int64_t level_excess(const EncoderPicture& picture, const PictureSize& size, double time) const;
 
   int64_t observed_ = -1;  // coding number of the last picture
   bool started_ = false;
@@ -126,16 +126,16 @@ class CopyableRateControl : public RateControl {
   Owned<RateControl> clone(std::pmr::memory_resource* memory) const override {
     return make_owned<Controller>(memory, static_cast<const Controller&>(*this));
   }
-  void CopyState(const RateControl& other) override {
+  void copy_state(const RateControl& other) override {
     static_cast<Controller&>(*this) = static_cast<const Controller&>(other);
   }
-  void TakeOverFrom(const RateControl& other) override {
+  void take_over_from(const RateControl& other) override {
     const std::shared_ptr<const CodingParams> params = params_;
-    HRD_State hrd = hrd_;
-    hrd.TakeOverFrom(other.GetHrd());
-    if (dynamic_cast<const Controller*>(&other)) CopyState(other);
+    HrdState buffer = hrd_;
+    buffer.take_over_from(other.hrd());
+    if (dynamic_cast<const Controller*>(&other)) copy_state(other);
     params_ = params;
-    hrd_ = hrd;
+    hrd_ = buffer;
   }
 };
 

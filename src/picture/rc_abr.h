@@ -16,67 +16,68 @@ namespace h264out {
 // by the buffer.
 //
 // In the second of two passes, the scales come from a plan, as far as it reaches.
-class ABR_RC final : public CopyableRateControl<ABR_RC> {
+class AverageRateControl final : public CopyableRateControl<AverageRateControl> {
  public:
   // `stats` may be null.
-  ABR_RC(std::shared_ptr<const CodingParams> params, StatsStore* stats, std::pmr::memory_resource* memory);
+  AverageRateControl(std::shared_ptr<const CodingParams> params, StatsStore* stats,
+                     std::pmr::memory_resource* memory);
 
-  void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) override;
-  void TakeOverFrom(const RateControl& other) override;
-  bool NeedsSkipPicture() const override { return skip_flag_; }
+  void end_picture(const EncoderPicture& picture, const PictureSize& size, bool committed) override;
+  void take_over_from(const RateControl& other) override;
+  bool needs_skip_picture() const override { return skip_flag_; }
 
  private:
   static constexpr int32_t kAverageWindow = 4;  // pictures
   static constexpr int32_t kTypicalWindow = 8;
 
-  static PictureType type_of(const SrcPictureInfo& frame) {
+  static PictureType type_of(const SourceFrameInfo& frame) {
     return frame.type == kPictureB && frame.reference ? kPictureBRef : frame.type;
   }
 
-  void Observe(const EncPicture& picture) override;
-  int32_t DecideQp(const EncPicture& picture, bool replay) override;
-  void ResetModel();
-  void InitialQscales();
+  void observe(const EncoderPicture& picture) override;
+  int32_t decide_qp(const EncoderPicture& picture, bool replay) override;
+  void reset_model();
+  void choose_initial_qscales();
 
   // --- the decision of a single pass, in its order ---
-  double DecideQpOnePass(const EncPicture& picture);
-  void ScanAhead(const EncPicture& picture);
-  void AverageCost(const EncPicture& picture);
-  double BipredictiveQscale(const EncPicture& picture);
-  double IntraQscale(const EncPicture& picture);
-  double QscaleByCost(const EncPicture& picture);
-  double ForBPictures(double qscale);
-  double BufferedQscale(const EncPicture& picture, double qscale, double cost);
-  double LowerQscale(const EncPicture& picture, double qscale, double lower) const;
-  bool IsDarkAndMoving(const SourceFrame& frame) const;
-  bool IsNoise(double cost) const;
+  double one_pass_qscale(const EncoderPicture& picture);
+  void scan_ahead(const EncoderPicture& picture);
+  void update_average_cost(const EncoderPicture& picture);
+  double bipredictive_qscale(const EncoderPicture& picture);
+  double intra_qscale(const EncoderPicture& picture);
+  double qscale_by_cost(const EncoderPicture& picture);
+  double adapt_to_b_pictures(double qscale);
+  double buffered_qscale(const EncoderPicture& picture, double qscale, double cost);
+  double lower_qscale(const EncoderPicture& picture, double qscale, double lower) const;
+  bool is_dark_and_moving(const SourceFrame& frame) const;
+  bool is_noise(double cost) const;
 
-  double DecideQpSecondPass(const EncPicture& picture);
+  double second_pass_qscale(const EncoderPicture& picture);
 
   // --- the buffer over the pictures ahead (rc_abr_buffer.cpp) ---
-  double LookaheadQscale(const EncPicture& picture, double qscale) const;
-  double FirstCorrection(const EncPicture& picture, double qscale, int count, bool may_rise,
-                         bool may_fall) const;
-  double TypicalBits(PictureType type) const;
-  bool IsLow(const EncPicture& picture, const HRD_State& buffer, const RemovalTime& removal, int i) const;
-  bool IsHigh(const EncPicture& picture, const HRD_State& buffer, int i, int count) const;
-  double Lead(const EncPicture& picture, int i) const;
-  void EndCheck(const EncPicture& picture, double qscale);
-  bool WouldOverflow(double qscale) const;
+  double lookahead_qscale(const EncoderPicture& picture, double qscale) const;
+  double buffer_correction(const EncoderPicture& picture, double qscale, int count, bool may_rise,
+                           bool may_fall) const;
+  double typical_bits(PictureType type) const;
+  bool is_low(const EncoderPicture& picture, const HrdState& buffer, const RemovalTime& removal, int i) const;
+  bool is_high(const EncoderPicture& picture, const HrdState& buffer, int i, int count) const;
+  double tolerated_change(const EncoderPicture& picture, int i) const;
+  void decide_skipping(const EncoderPicture& picture, double qscale);
+  bool would_overflow(double qscale) const;
 
-  bool IsCbr() const { return settings().RCMode == kConstantRate; }
-  bool KnowsP() const { return p_qp_avg_.count > 0 && p_qp_avg_.value > 0.1; }
-  double bits_per_tick() const { return settings().AvgBitrate / hrd_.GetTickRate(); }
+  bool is_cbr() const { return settings().RCMode == kConstantRate; }
+  bool knows_p() const { return p_qp_avg_.count > 0 && p_qp_avg_.value > 0.1; }
+  double bits_per_tick() const { return settings().AvgBitrate / hrd_.tick_rate(); }
   double budget() const { return coded_ticks_ * bits_per_tick(); }
   double overspent() const { return total_bits_ - budget(); }
   double reserve() const;
-  double Feedback(double weight) const { return 1 + weight * overspent() / reserve(); }
-  double Feedback(double weight, double least, double most, double if_doubled) const;
-  double RateRise(const EncPicture& picture, double bits) const;
+  double feedback(double weight) const { return 1 + weight * overspent() / reserve(); }
+  double feedback(double weight, double least, double most, double if_doubled) const;
+  double rate_rise(const EncoderPicture& picture, double bits) const;
 
-  void UpdateModel(const EncPicture& picture, double bits, int32_t qp);
-  double NextCorrection(const EncPicture& picture, double bits) const;
-  void KeepRecord(const EncPicture& picture, const PictureSize& size) const;
+  void update_model(const EncoderPicture& picture, double bits, int32_t qp);
+  double next_correction(const EncoderPicture& picture, double bits) const;
+  void keep_record(const EncoderPicture& picture, const PictureSize& size) const;
 
   StatsStore* stats_;
   TwoPassPlan plan_;  // empty: this is the only pass, or the first one

@@ -2,7 +2,7 @@
 
 namespace h264out {
 
-int32_t ConstQ_RC::DecideQp(const EncPicture& picture, bool) {
+int32_t ConstantQpControl::decide_qp(const EncoderPicture& picture, bool) {
   return picture.type == kPictureI   ? settings().QuantI
          : picture.type == kPictureB ? settings().QuantB
                                      : settings().QuantP;

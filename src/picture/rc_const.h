@@ -5,12 +5,12 @@
 namespace h264out {
 
 // Gives all pictures of a type the same QP, that of the settings.
-class ConstQ_RC final : public CopyableRateControl<ConstQ_RC> {
+class ConstantQpControl final : public CopyableRateControl<ConstantQpControl> {
  public:
   using CopyableRateControl::CopyableRateControl;
 
  private:
-  int32_t DecideQp(const EncPicture& picture, bool replay) override;
+  int32_t decide_qp(const EncoderPicture& picture, bool replay) override;
 };
 
 }  // namespace h264out

@@ -10,7 +10,7 @@ namespace h264out {
 namespace {
 
 constexpr double kRoomOfStep = 0.1;     // share of a picture's room that a step of the QP takes, roughly
-constexpr double kSmallChange = 0.065;  // a change of the cost for which SmallStep() is used
+constexpr double kSmallChange = 0.065;  // a change of the cost for which small_step() is used
 constexpr double kOtherScene =
     0.4;  // from this change of the cost on, the last picture says nothing about this one
 constexpr double kLeastCaution = 1.04;  // factor by which a prediction may be too low
@@ -33,27 +33,28 @@ int32_t picture_bytes(const CodingParams& params) {
 
 }  // namespace
 
-Intra_RC::Intra_RC(std::shared_ptr<const CodingParams> params)
+IntraRateControl::IntraRateControl(std::shared_ptr<const CodingParams> params)
     : CopyableRateControl(std::move(params)),
       picture_bytes_(picture_bytes(*params_)),
       last_qp_(settings().QuantI) {}
 
-bool Intra_RC::constant_size() const {
+bool IntraRateControl::constant_size() const {
   return video_type_has(settings().VideoType, kTypeConstantSize);
 }
 
-int32_t Intra_RC::DecideQp(const EncPicture& picture, bool) {
+int32_t IntraRateControl::decide_qp(const EncoderPicture& picture, bool) {
   cost_ = picture.source->sums.best_cost + 1.0;
   const double cheaper = (last_cost_ - cost_) / (cost_ + 1);
   const int32_t least = std::max(last_qp_ - static_cast<int32_t>((unused_ + cheaper) / kRoomOfStep + 0.5), 0);
-  const int32_t qp = std::abs(cheaper) < kSmallChange ? SmallStep(cheaper, least) : LargeStep(cheaper, least);
+  const int32_t qp =
+      std::abs(cheaper) < kSmallChange ? small_step(cheaper, least) : large_step(cheaper, least);
   const bool is_first = last_cost_ == 0;
   return is_first ? std::max(qp, settings().QuantI) : qp;
 }
 
 // Takes the step of the QP that the last picture suggests. It is one higher if that picture left no room or
 // this one costs more, and up to two lower if much was left and this one costs less.
-int32_t Intra_RC::SmallStep(double cheaper, int32_t least) {
+int32_t IntraRateControl::small_step(double cheaper, int32_t least) {
   step_ = next_step_;
   const bool full = unused_ + 1.5 * cheaper <= 0;
   if (full || (cheaper < -0.005 && step_ < 0) || (cheaper < 0 && step_ < -1)) ++step_;
@@ -64,7 +65,7 @@ int32_t Intra_RC::SmallStep(double cheaper, int32_t least) {
 // Derives the QP from the cost alone. The last picture then limits it, unless the scene has changed: a
 // picture that costs more does not get a lower QP than the last one suggests, and one that has room to spare
 // does not get a higher QP than the last one had.
-int32_t Intra_RC::LargeStep(double cheaper, int32_t least) {
+int32_t IntraRateControl::large_step(double cheaper, int32_t least) {
   step_ = 0;
   int32_t qp = qp_for_bits(room() / (cost_ + 1) * cost_scale_);
   if (std::abs(cheaper) < kOtherScene) {
@@ -79,12 +80,12 @@ int32_t Intra_RC::LargeStep(double cheaper, int32_t least) {
   return std::clamp(qp + step_, 0, kMaxQp);
 }
 
-void Intra_RC::ResetPictureStats(int32_t qp) {
-  RateControl::ResetPictureStats(qp);
+void IntraRateControl::reset_picture_stats(int32_t qp) {
+  RateControl::reset_picture_stats(qp);
   qp_ = std::min(qp, kMaxQp);
 }
 
-int32_t Intra_RC::CheckPictureSize(const EncPicture& picture, const PictureSize& size) const {
+int32_t IntraRateControl::check_picture_size(const EncoderPicture& picture, const PictureSize& size) const {
   constexpr int32_t kParameterSets = 512;
   const bool constant = constant_size();
   int64_t bytes = size.slice_bits / 8;
@@ -94,17 +95,17 @@ int32_t Intra_RC::CheckPictureSize(const EncPicture& picture, const PictureSize&
   return static_cast<int32_t>(std::max<int64_t>(8 * (bytes - picture_bytes_), 0));
 }
 
-// Counts only the slices, not the room that CheckPictureSize() keeps for user data and parameter sets.
-int64_t Intra_RC::format_excess(const EncPicture&, const PictureSize& size) const {
+// Counts only the slices, not the room that check_picture_size() keeps for user data and parameter sets.
+int64_t IntraRateControl::format_excess(const EncoderPicture&, const PictureSize& size) const {
   return std::max<int64_t>(size.slice_bits - 8 * int64_t{picture_bytes_}, 0);
 }
 
-int32_t Intra_RC::GetPaddingBytes(int64_t slice_bits) const {
+int32_t IntraRateControl::padding_bytes(int64_t slice_bits) const {
   return constant_size() ? std::max(picture_bytes_ - static_cast<int32_t>(slice_bits / 8), 0) : 0;
 }
 
-void Intra_RC::EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) {
-  RateControl::EndPicture(picture, size, committed);
+void IntraRateControl::end_picture(const EncoderPicture& picture, const PictureSize& size, bool committed) {
+  RateControl::end_picture(picture, size, committed);
   last_qp_ = qp_;
   last_cost_ = cost_;
   const bool recoded = picture.recode_count > 0;

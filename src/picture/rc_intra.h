@@ -6,20 +6,20 @@ namespace h264out {
 
 // Controls the rate of the intra-only camera formats, in which every picture has the same room. The QP aims
 // at filling it with little padding. A picture that does not fit is coded again.
-class Intra_RC final : public CopyableRateControl<Intra_RC> {
+class IntraRateControl final : public CopyableRateControl<IntraRateControl> {
  public:
-  explicit Intra_RC(std::shared_ptr<const CodingParams> params);
+  explicit IntraRateControl(std::shared_ptr<const CodingParams> params);
 
-  void ResetPictureStats(int32_t qp) override;
-  int32_t CheckPictureSize(const EncPicture& picture, const PictureSize& size) const override;
-  void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) override;
-  int32_t GetPaddingBytes(int64_t slice_bits) const override;
+  void reset_picture_stats(int32_t qp) override;
+  int32_t check_picture_size(const EncoderPicture& picture, const PictureSize& size) const override;
+  void end_picture(const EncoderPicture& picture, const PictureSize& size, bool committed) override;
+  int32_t padding_bytes(int64_t slice_bits) const override;
 
  private:
-  int64_t format_excess(const EncPicture& picture, const PictureSize& size) const override;
-  int32_t DecideQp(const EncPicture& picture, bool replay) override;
-  int32_t SmallStep(double cheaper, int32_t least_qp);
-  int32_t LargeStep(double cheaper, int32_t least_qp);
+  int64_t format_excess(const EncoderPicture& picture, const PictureSize& size) const override;
+  int32_t decide_qp(const EncoderPicture& picture, bool replay) override;
+  int32_t small_step(double cheaper, int32_t least_qp);
+  int32_t large_step(double cheaper, int32_t least_qp);
 
   bool constant_size() const;
   double room() const { return 8.0 * picture_bytes_; }

@@ -7,11 +7,11 @@ namespace h264out {
 
 // Chooses QPs around QuantP that follow the content, with the ratios of QuantI, QuantP and QuantB between the
 // types of pictures. The bit rate only matters to the buffer.
-class TQM_RC final : public CopyableRateControl<TQM_RC> {
+class QpRatioControl final : public CopyableRateControl<QpRatioControl> {
  public:
   using CopyableRateControl::CopyableRateControl;
 
-  void EndPicture(const EncPicture& picture, const PictureSize& size, bool committed) override;
+  void end_picture(const EncoderPicture& picture, const PictureSize& size, bool committed) override;
 
  private:
   // A sum in which earlier values fade.
@@ -24,13 +24,13 @@ class TQM_RC final : public CopyableRateControl<TQM_RC> {
     double value() const { return sum / weight; }
   };
 
-  void Observe(const EncPicture& picture) override;
-  int32_t DecideQp(const EncPicture& picture, bool replay) override;
+  void observe(const EncoderPicture& picture) override;
+  int32_t decide_qp(const EncoderPicture& picture, bool replay) override;
 
-  double FirstQscale() const;
-  double IntraQscale() const;
-  double InterQscale() const;
-  double BipredictiveQscale(PictureType type) const;
+  double first_qscale() const;
+  double intra_qscale() const;
+  double inter_qscale() const;
+  double bipredictive_qscale(PictureType type) const;
 
   int32_t cost_ = 0;  // of the current frame
   FadingAverage costs_;

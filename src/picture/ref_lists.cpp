@@ -71,7 +71,7 @@ void cut_behind_intra(RefList& list) {
   list.resize(std::min(list.size(), std::max<size_t>(1, static_cast<size_t>(end - list.begin()))));
 }
 
-RefListPair chosen_for_frame(const EncPicture& picture, std::span<DpbPicture* const> frames,
+RefListPair chosen_for_frame(const EncoderPicture& picture, std::span<DpbPicture* const> frames,
                              std::pmr::memory_resource* memory) {
   const InternalSettings& settings = picture.params->settings;
   RefListPair result(memory);
@@ -105,7 +105,7 @@ RefListPair chosen_for_frame(const EncPicture& picture, std::span<DpbPicture* co
   return result;
 }
 
-RefListPair chosen_for_field(const EncPicture& picture, std::span<DpbPicture* const> frames,
+RefListPair chosen_for_field(const EncoderPicture& picture, std::span<DpbPicture* const> frames,
                              std::pmr::memory_resource* memory) {
   const InternalSettings& settings = picture.params->settings;
   RefListPair result(memory);
@@ -149,7 +149,7 @@ RefListPair chosen_for_field(const EncPicture& picture, std::span<DpbPicture* co
   return result;
 }
 
-RefList of_this_period(const EncPicture& picture, std::span<DpbPicture* const> references,
+RefList of_this_period(const EncoderPicture& picture, std::span<DpbPicture* const> references,
                        std::pmr::memory_resource* memory) {
   RefList result(memory);
   for (DpbPicture* frame : references)
@@ -159,7 +159,7 @@ RefList of_this_period(const EncPicture& picture, std::span<DpbPicture* const> r
 
 }  // namespace
 
-RefListPair initial_ref_lists(const EncPicture& picture, std::span<DpbPicture* const> references,
+RefListPair initial_ref_lists(const EncoderPicture& picture, std::span<DpbPicture* const> references,
                               std::pmr::memory_resource* memory) {
   const RefList frames = of_this_period(picture, references, memory);
   RefListPair result(memory);
@@ -181,7 +181,7 @@ RefListPair initial_ref_lists(const EncPicture& picture, std::span<DpbPicture* c
   return result;
 }
 
-RefListPair chosen_ref_lists(const EncPicture& picture, std::span<DpbPicture* const> references,
+RefListPair chosen_ref_lists(const EncoderPicture& picture, std::span<DpbPicture* const> references,
                              std::pmr::memory_resource* memory) {
   const RefList frames = of_this_period(picture, references, memory);
   return picture.is_field() ? chosen_for_field(picture, frames, memory)

@@ -21,12 +21,12 @@ struct RefListPair {
 };
 
 // Returns the lists as a decoder derives them (8.2.4.2).
-RefListPair initial_ref_lists(const EncPicture& picture, std::span<DpbPicture* const> references,
+RefListPair initial_ref_lists(const EncoderPicture& picture, std::span<DpbPicture* const> references,
                               std::pmr::memory_resource* memory);
 
 // Returns the lists as this encoder wants them: the nearest pictures first, and without reference B pictures
 // where these are unlikely to be of use.
-RefListPair chosen_ref_lists(const EncPicture& picture, std::span<DpbPicture* const> references,
+RefListPair chosen_ref_lists(const EncoderPicture& picture, std::span<DpbPicture* const> references,
                              std::pmr::memory_resource* memory);
 
 }  // namespace h264out

@@ -11,7 +11,7 @@ namespace h264out {
 
 // What the first of two passes stores for each picture. The members are laid out as in the stored statistics
 // (little endian).
-struct RcStatsRecord {
+struct StatsRecord {
   int32_t type = kPictureI;
   int32_t request = kRequestNone;
   uint32_t pic_struct = 0;
@@ -30,7 +30,7 @@ struct RcStatsRecord {
   uint32_t empty_mbs = 0;  // inter macroblocks without
   uint32_t reserved[2] = {};
 };
-static_assert(sizeof(RcStatsRecord) == 72);
+static_assert(sizeof(StatsRecord) == 72);
 
 // The statistics of two-pass coding. A derived class says where the bytes are kept.
 class StatsStore {
@@ -41,16 +41,16 @@ class StatsStore {
   // Takes over what a first pass has stored. Returns false, and keeps nothing, if it is damaged.
   bool load(std::span<const uint8_t> stored);
   // Returns the records of the first pass in coding order. There are none if this is the first pass.
-  std::span<const RcStatsRecord> records() const { return records_; }
+  std::span<const StatsRecord> records() const { return records_; }
 
-  void add(const RcStatsRecord& record);
+  void add(const StatsRecord& record);
 
  protected:
   // Stores these bytes behind those of earlier calls.
   virtual void write(std::span<const uint8_t> bytes) = 0;
 
  private:
-  std::pmr::vector<RcStatsRecord> records_;
+  std::pmr::vector<StatsRecord> records_;
   bool begun_ = false;
 };
 

@@ -8,25 +8,25 @@ namespace h264out {
 namespace {
 
 // Returns how many frames the plan looks ahead: three times the duration of a full buffer, in whole seconds.
-int32_t horizon(const HRD_State& buffer) {
-  if (!buffer.IsEnabled()) return 0;
-  const auto seconds = static_cast<double>(buffer.GetCpbSize() / buffer.GetBitRate());
-  return static_cast<int32_t>(seconds * 3 * std::floor(buffer.GetTickRate())) / 2;
+int32_t horizon(const HrdState& buffer) {
+  if (!buffer.is_enabled()) return 0;
+  const auto seconds = static_cast<double>(buffer.cpb_size() / buffer.bit_rate());
+  return static_cast<int32_t>(seconds * 3 * std::floor(buffer.tick_rate())) / 2;
 }
 
 }  // namespace
 
-TwoPassPlan::TwoPassPlan(std::shared_ptr<const CodingParams> params, std::span<const RcStatsRecord> records,
+TwoPassPlan::TwoPassPlan(std::shared_ptr<const CodingParams> params, std::span<const StatsRecord> records,
                          std::pmr::memory_resource* memory)
     : params_(std::move(params)), plan_records_(records.size(), memory) {
   if (records.empty()) return;
-  plan_horizon_ = horizon(HRD_State(*params_));
+  plan_horizon_ = horizon(HrdState(*params_));
   for (int32_t i = 0; i < size(); ++i) {
-    AbrPlanRecord& picture = at(i);
+    PlanRecord& picture = at(i);
     picture.record = records[static_cast<size_t>(i)];
     picture.first_qscale = picture.qscale = qscale_from_qp(picture.type(), picture.record.qp);
   }
-  PlanSecondPass(memory);
+  plan_second_pass(memory);
 }
 
 TwoPassPlan::TwoPassPlan(const TwoPassPlan& other)
@@ -49,8 +49,8 @@ TwoPassPlan& TwoPassPlan::operator=(const TwoPassPlan& other) {
 // Predicts the bits of a picture at another scale. Residuals shrink a little faster than the scale grows;
 // types and motion vectors only with its square root, and not at all in I pictures. The other bits may be
 // many just once, in parameter sets and messages, so they are left out where a big I picture has them.
-double TwoPassPlan::PredictBits(const AbrPlanRecord& picture, double qscale) const {
-  const RcStatsRecord& record = picture.record;
+double TwoPassPlan::predict_bits(const PlanRecord& picture, double qscale) const {
+  const StatsRecord& record = picture.record;
   const double least = kScaleOfType[record.type];
   const double finer = picture.first_qscale / std::max(qscale, 0.1);
   if (record.type == kPictureI) {
@@ -66,8 +66,8 @@ double TwoPassPlan::PredictBits(const AbrPlanRecord& picture, double qscale) con
 // share of macroblocks without residual in the P pictures behind it, and in the B pictures up to the second
 // of these. It also follows from how many pictures come next that copy a good part of it at less than half of
 // its bits.
-double TwoPassPlan::AnchorRatio(int32_t i) const {
-  const AbrPlanRecord& picture = (*this)[i];
+double TwoPassPlan::anchor_ratio(int32_t i) const {
+  const PlanRecord& picture = (*this)[i];
   const double mbs = params_->mb_map.area;
   const int32_t quarter =
       picture.record.flags & kPicFrame ? 4 : 8;  // divides `mbs` to a quarter of the picture
@@ -77,7 +77,7 @@ double TwoPassPlan::AnchorRatio(int32_t i) const {
   double changed = 0;
   int32_t counted = 0, p_pictures = 0, copies = 0;
   for (int32_t j = i + 1; j < end; ++j) {
-    const AbrPlanRecord& later = (*this)[j];
+    const PlanRecord& later = (*this)[j];
     if (copies == j - i - 1 && later.record.empty_mbs * quarter > mbs &&
         picture.complexity > 2 * later.complexity)
       ++copies;
@@ -95,7 +95,7 @@ double TwoPassPlan::AnchorRatio(int32_t i) const {
 
 // Returns the average complexity of the scene that the picture begins. The more intra macroblocks the later
 // pictures have, the less they count.
-double TwoPassPlan::BlendedComplexity(int32_t i) const {
+double TwoPassPlan::blended_complexity(int32_t i) const {
   const double mbs = params_->mb_map.area, fields = (*this)[i].record.flags & kPicFrame ? 1 : 2;
   double bits = (*this)[i].complexity, weights = 1, weight = 1;
   for (int32_t j = i + 1; j < std::min(size(), i + kWindow); ++j) {
@@ -103,40 +103,40 @@ double TwoPassPlan::BlendedComplexity(int32_t i) const {
     weight *= 1 - intra * intra;
     if (weight < 0.0001) break;
     weights += weight;
-    bits += PredictBits((*this)[j], 1) * weight;
+    bits += predict_bits((*this)[j], 1) * weight;
   }
   return bits / weights;
 }
 
-double TwoPassPlan::Clamped(PictureType type, double qscale) const {
+double TwoPassPlan::clamped(PictureType type, double qscale) const {
   return clamp_qscale(type, qscale, params_->settings);
 }
 
-void TwoPassPlan::SetQscale(AbrPlanRecord& picture, double qscale, PictureType range) const {
-  picture.qscale = Clamped(range, qscale);
-  picture.predicted_bits = PredictBits(picture, picture.qscale);
+void TwoPassPlan::set_qscale(PlanRecord& picture, double qscale, PictureType range) const {
+  picture.qscale = clamped(range, qscale);
+  picture.predicted_bits = predict_bits(picture, picture.qscale);
 }
 
-int32_t TwoPassPlan::NextIntra(int32_t i) const {
+int32_t TwoPassPlan::next_intra(int32_t i) const {
   const int32_t end = std::min(size(), i + kWindow);
   for (++i; i < end; ++i)
     if ((*this)[i].type() == kPictureI) return i;
   return end;
 }
 
-double TwoPassPlan::Deviation(int32_t i, double total_bits) const {
+double TwoPassPlan::deviation(int32_t i, double total_bits) const {
   if (i + 1 == size()) return total_bits - (*this)[i].planned_before;
   return total_bits + (*this)[i].predicted_bits - (*this)[i + 1].planned_before;
 }
 
-double TwoPassPlan::Decide(int32_t i, double pass2_factor, int32_t distance, const HRD_State& hrd,
+double TwoPassPlan::decide(int32_t i, double pass2_factor, int32_t distance, const HrdState& hrd,
                            AnchorState& anchor) {
   record_index_ = i;
-  AbrPlanRecord& picture = at(i);
+  PlanRecord& picture = at(i);
   const PictureType type = picture.type();
-  SetQscale(picture, picture.qscale * pass2_factor, type);
-  const double bits = HrdPlanBits(i, hrd, anchor);
-  return Clamped(type, hrd.AdjustQscale(picture.qscale, bits, type, true, distance));
+  set_qscale(picture, picture.qscale * pass2_factor, type);
+  const double bits = fit_to_buffer(i, hrd, anchor);
+  return clamped(type, hrd.adjusted_qscale(picture.qscale, bits, type, true, distance));
 }
 
 // --- the buffer over the pictures ahead ---
@@ -152,24 +152,24 @@ struct TwoPassPlan::BufferAhead {
   double filler = 0;  // right behind the picture
 };
 
-TwoPassPlan::BufferAhead TwoPassPlan::Simulate(int32_t i, const HRD_State& hrd) const {
-  const auto full = static_cast<double>(hrd.GetCpbSize());
-  HRD_State buffer = hrd;
+TwoPassPlan::BufferAhead TwoPassPlan::simulate(int32_t i, const HrdState& hrd) const {
+  const auto full = static_cast<double>(hrd.cpb_size());
+  HrdState buffer = hrd;
   BufferAhead ahead{.first_anchor = size()};
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   double bits = 0, lowest = kInfinity, highest = -kInfinity;
   for (int32_t k = i; k < std::min(size(), i + std::max(plan_horizon_, 1)); ++k) {
-    const AbrPlanRecord& picture = (*this)[k];
+    const PlanRecord& picture = (*this)[k];
     // Towards the end of the stream, more and more of the fullness that is wanted there has to stay in the
     // buffer.
     const int32_t left = size() - k;
-    const int64_t margin = left <= HRD_State::kApproach ? hrd.GetTargetFullness() / left : 0;
-    buffer.UpdatePicture(picture.removal(), std::llround(picture.predicted_bits), margin);
+    const int64_t margin = left <= HrdState::kApproach ? hrd.target_fullness() / left : 0;
+    buffer.add_picture(picture.removal(), std::llround(picture.predicted_bits), margin);
     bits += picture.predicted_bits;
-    if (k == i) ahead.filler = static_cast<double>(buffer.GetFillerBits());
+    if (k == i) ahead.filler = static_cast<double>(buffer.filler_bits());
     if (k > i && picture.type() <= kPictureP) ahead.first_anchor = std::min(ahead.first_anchor, k);
 
-    const double fullness = buffer.GetFullnessBits(), excess = fullness - 0.95 * full;
+    const double fullness = buffer.fullness_bits(), excess = fullness - 0.95 * full;
     if (excess > 0) {
       if (ahead.first_excess < 0) {
         ahead.first_excess = k;
@@ -185,7 +185,7 @@ TwoPassPlan::BufferAhead TwoPassPlan::Simulate(int32_t i, const HRD_State& hrd) 
       highest = fullness;
       ahead.highest = k;
     }
-    if (const auto deficit = static_cast<double>(buffer.GetDeficitBits()); deficit > 0) {
+    if (const auto deficit = static_cast<double>(buffer.deficit_bits()); deficit > 0) {
       ahead.last_deficit = k;
       ahead.bits_to_deficit = bits;
       ahead.largest_deficit = std::max(ahead.largest_deficit, deficit);
@@ -200,43 +200,44 @@ TwoPassPlan::BufferAhead TwoPassPlan::Simulate(int32_t i, const HRD_State& hrd) 
 
 // Returns the bits of picture `i` and the filler behind it, for a buffer that is about to get it. Changes the
 // scales of the pictures ahead where the buffer would run empty or over.
-double TwoPassPlan::HrdPlanBits(int32_t i, const HRD_State& hrd, AnchorState& anchor) {
-  AbrPlanRecord& picture = at(i);
+double TwoPassPlan::fit_to_buffer(int32_t i, const HrdState& hrd, AnchorState& anchor) {
+  PlanRecord& picture = at(i);
   const PictureType type = picture.type();
   if (type > kPictureP) {
-    SetQscale(picture, std::max(picture.qscale, anchor.p_qscale * scale_ratio(type)), type);
+    set_qscale(picture, std::max(picture.qscale, anchor.p_qscale * scale_ratio(type)), type);
     anchor.skip_flag = anchor.skip_carry;
     return picture.predicted_bits;
   }
   anchor.skip_carry = anchor.skip_flag = false;
-  if (!hrd.IsEnabled()) return picture.predicted_bits;
-  const BufferAhead ahead = Simulate(i, hrd);
-  if (plan_hrd_mode_ && ahead.first_excess >= 0) SpendExcess(i, ahead, hrd.GetCbrFlag());
-  if (ahead.last_deficit >= 0) anchor.skip_carry = SaveForDeficit(i, ahead);
+  if (!hrd.is_enabled()) return picture.predicted_bits;
+  const BufferAhead ahead = simulate(i, hrd);
+  if (plan_hrd_mode_ && ahead.first_excess >= 0) spend_excess(i, ahead, hrd.is_cbr());
+  if (ahead.last_deficit >= 0) anchor.skip_carry = save_for_deficit(i, ahead);
   return picture.predicted_bits + ahead.filler;
 }
 
 // Makes quantisers finer from where the buffer is lowest up to where it would be full.
-void TwoPassPlan::SpendExcess(int32_t i, const BufferAhead& ahead, bool cbr) {
+void TwoPassPlan::spend_excess(int32_t i, const BufferAhead& ahead, bool cbr) {
   const PictureType type = (*this)[i].type();
   const double fraction =
       cbr ? std::min(3 * ahead.largest_share, 0.3)
           : std::min(ahead.largest_excess / ahead.bits_to_excess, type == kPictureI ? 0.1 : 0.05);
   for (int32_t k = ahead.lowest < 0 ? i : ahead.lowest; k < ahead.first_excess; ++k)
-    SetQscale(at(k), at(k).qscale * (1 - fraction), type);
+    set_qscale(at(k), at(k).qscale * (1 - fraction), type);
 }
 
 // Makes quantisers coarser from where the buffer is fullest up to where it would be empty. Returns true if
 // that is not enough, because the picture has the highest QP already.
-bool TwoPassPlan::SaveForDeficit(int32_t i, const BufferAhead& ahead) {
+bool TwoPassPlan::save_for_deficit(int32_t i, const BufferAhead& ahead) {
   const InternalSettings& settings = params_->settings;
   const PictureType type = (*this)[i].type();
   const double factor = 1 + 1.1 * ahead.largest_deficit / ahead.bits_to_deficit;
-  for (int32_t k = ahead.highest; k <= ahead.last_deficit; ++k) SetQscale(at(k), at(k).qscale * factor, type);
+  for (int32_t k = ahead.highest; k <= ahead.last_deficit; ++k)
+    set_qscale(at(k), at(k).qscale * factor, type);
   if (ahead.highest >= ahead.first_anchor) return false;
   const int32_t qp = qp_from_qscale((*this)[i].qscale, settings);
   if (qp < settings.QuantMax && qp == qp_from_qscale((*this)[ahead.highest].qscale, settings))
-    SetQscale(at(i), qscale_from_qp(kPictureP, qp), type);
+    set_qscale(at(i), qscale_from_qp(kPictureP, qp), type);
   return qp >= settings.QuantMax;
 }
 

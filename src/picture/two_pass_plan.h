@@ -20,8 +20,8 @@ namespace h264out {
 // holds.
 class TwoPassPlan {
  public:
-  struct AbrPlanRecord {
-    RcStatsRecord record;
+  struct PlanRecord {
+    StatsRecord record;
     double first_qscale = 0;  // in the first pass
     double qscale = 0;
     double predicted_bits = 0;  // at this scale
@@ -43,7 +43,7 @@ class TwoPassPlan {
   };
 
   // Without records the plan is empty. Throws std::bad_alloc.
-  TwoPassPlan(std::shared_ptr<const CodingParams> params, std::span<const RcStatsRecord> records,
+  TwoPassPlan(std::shared_ptr<const CodingParams> params, std::span<const StatsRecord> records,
               std::pmr::memory_resource* memory);
   TwoPassPlan(const TwoPassPlan& other);
   TwoPassPlan(TwoPassPlan&&) = default;
@@ -52,50 +52,50 @@ class TwoPassPlan {
   TwoPassPlan& operator=(TwoPassPlan&&) = default;
 
   int32_t size() const { return static_cast<int32_t>(plan_records_.size()); }
-  const AbrPlanRecord& operator[](int32_t i) const { return plan_records_[static_cast<size_t>(i)]; }
+  const PlanRecord& operator[](int32_t i) const { return plan_records_[static_cast<size_t>(i)]; }
 
   // Returns the scale of the next picture. `pass2_factor` corrects it by the bits spent so far. `distance` is
   // the number of pictures since the last I picture.
-  double Decide(int32_t i, double pass2_factor, int32_t distance, const HRD_State& hrd, AnchorState& anchor);
+  double decide(int32_t i, double pass2_factor, int32_t distance, const HrdState& hrd, AnchorState& anchor);
   // Returns how many bits too many will have been spent when picture `i` has taken what is planned for it.
-  double Deviation(int32_t i, double total_bits) const;
-  int32_t FramesToNextIntra(int32_t i) const { return NextIntra(i) - i; }  // 300 at most
+  double deviation(int32_t i, double total_bits) const;
+  int32_t frames_to_next_intra(int32_t i) const { return next_intra(i) - i; }  // 300 at most
 
  private:
   friend class PlanSearch;
 
   static constexpr int32_t kWindow = 300;  // pictures that influence one another
 
-  double PredictBits(const AbrPlanRecord& picture, double qscale) const;
-  double AnchorRatio(int32_t i) const;
-  double BlendedComplexity(int32_t i) const;
-  void PlanSecondPass(std::pmr::memory_resource* memory);
+  double predict_bits(const PlanRecord& picture, double qscale) const;
+  double anchor_ratio(int32_t i) const;
+  double blended_complexity(int32_t i) const;
+  void plan_second_pass(std::pmr::memory_resource* memory);
 
   // Plans everything anew, with quantisers that are finer for a higher factor. Returns all bits.
-  double Trial(double factor, bool hrd_totals, std::pmr::vector<double>& scales);
-  void PlannedQscales(double factor, std::pmr::vector<double>& scales) const;
-  double SmoothQscale(int32_t i, std::pmr::vector<double>& scales) const;
-  double SmoothIntraQscale(int32_t i, std::pmr::vector<double>& scales) const;
-  double CapFirstIntra(const std::pmr::vector<double>& scales) const;
-  double PlanWithHrd(bool keep_planned_before);
+  double plan_with_factor(double factor, bool hrd_totals, std::pmr::vector<double>& scales);
+  void plan_qscales(double factor, std::pmr::vector<double>& scales) const;
+  double smoothed_qscale(int32_t i, std::pmr::vector<double>& scales) const;
+  double smoothed_intra_qscale(int32_t i, std::pmr::vector<double>& scales) const;
+  double capped_first_qscale(const std::pmr::vector<double>& scales) const;
+  double plan_with_hrd(bool keep_planned_before);
 
   // --- the buffer over the pictures ahead ---
   struct BufferAhead;
-  BufferAhead Simulate(int32_t i, const HRD_State& hrd) const;
-  double HrdPlanBits(int32_t i, const HRD_State& hrd, AnchorState& anchor);
-  void SpendExcess(int32_t i, const BufferAhead& ahead, bool cbr);
-  bool SaveForDeficit(int32_t i, const BufferAhead& ahead);
+  BufferAhead simulate(int32_t i, const HrdState& hrd) const;
+  double fit_to_buffer(int32_t i, const HrdState& hrd, AnchorState& anchor);
+  void spend_excess(int32_t i, const BufferAhead& ahead, bool cbr);
+  bool save_for_deficit(int32_t i, const BufferAhead& ahead);
 
-  AbrPlanRecord& at(int32_t i) { return plan_records_[static_cast<size_t>(i)]; }
-  double Clamped(PictureType type, double qscale) const;
-  void SetQscale(AbrPlanRecord& picture, double qscale, PictureType range) const;
-  int32_t NextIntra(int32_t i) const;  // index, or the end of the window
+  PlanRecord& at(int32_t i) { return plan_records_[static_cast<size_t>(i)]; }
+  double clamped(PictureType type, double qscale) const;
+  void set_qscale(PlanRecord& picture, double qscale, PictureType range) const;
+  int32_t next_intra(int32_t i) const;  // index, or the end of the window
 
   std::shared_ptr<const CodingParams> params_;
   int32_t plan_horizon_ = 0;   // pictures that the buffer is looked at ahead
   bool plan_hrd_mode_ = true;  // bits that the buffer could not keep are spent before
   int32_t record_index_ = 0;   // of the last decision
-  std::pmr::vector<AbrPlanRecord> plan_records_;
+  std::pmr::vector<PlanRecord> plan_records_;
 };
 
 }  // namespace h264out

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "inque/plane_stats.h"
+#include "input/plane_stats.h"
 #include "pixel/kernels.h"
 
 namespace h264out {
@@ -14,7 +14,7 @@ int32_t coded_offset(int32_t difference, int depth_minus8) {
   return std::clamp(rounded_quotient(difference, 1 << depth_minus8), -128, 127) << depth_minus8;
 }
 
-PredWeight coded_luma_weight(const EncPicture& picture, const DpbPicture& reference) {
+PredWeight coded_luma_weight(const EncoderPicture& picture, const DpbPicture& reference) {
   // A pair of weights may add up to 128 at most (8.4.2.3), and direct macroblocks use any pair.
   const int32_t largest = picture.type == kPictureP ? INT32_MAX : 64;
   const PredWeight exact = luma_weight(picture.source_stats[0], reference.stats[0], largest);
@@ -40,7 +40,7 @@ void WeightEstimator::measure(const Planes& planes, const CodingParams& params, 
     stats[c] = plane_stats(kernels, planes.plane<Pixel>(c), params.chroma, field, 2);
 }
 
-void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
+void WeightEstimator::estimate(EncoderPicture& picture, int list, int index) const {
   const CodingParams& params = *picture.params;
   const DpbPicture& reference = *picture.refs[picture.is_field()].list[list][index];
   WeightTables& weights = picture.weights;
@@ -64,7 +64,7 @@ void WeightEstimator::estimate(EncPicture& picture, int list, int index) const {
   }
 }
 
-void WeightEstimator::weigh(const EncPicture& picture, int list, int index) const {
+void WeightEstimator::weigh(const EncoderPicture& picture, int list, int index) const {
   const DpbPicture& reference = *picture.refs[picture.is_field()].list[list][index];
   const PredWeight luma = {picture.weights.luma_weight[list][index],
                            picture.weights.luma_offset[list][index]};
@@ -78,7 +78,7 @@ void WeightEstimator::weigh(const EncPicture& picture, int list, int index) cons
 // Makes the weighted luma plane of a reference. The motion search also reads the margins, so they are
 // weighted, too.
 template <class Pixel>
-void WeightEstimator::weight_plane(const EncPicture& picture, const DpbPicture& reference,
+void WeightEstimator::weight_plane(const EncoderPicture& picture, const DpbPicture& reference,
                                    PredWeight weight) const {
   const CodingParams& params = *picture.params;
   const bool field = picture.is_field();

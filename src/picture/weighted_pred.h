@@ -16,16 +16,16 @@ class WeightEstimator {
   void measure(const Planes& planes, const CodingParams& params, bool field, PlaneStats stats[3]) const;
 
   // Fills picture.weights for one entry of a list, and makes the reference's weighted luma plane.
-  void estimate(EncPicture& picture, int list, int index) const;
+  void estimate(EncoderPicture& picture, int list, int index) const;
 
   // Makes the weighted luma plane of one entry of a list again, with the picture's weight for it.
-  void weigh(const EncPicture& picture, int list, int index) const;
+  void weigh(const EncoderPicture& picture, int list, int index) const;
 
  private:
   template <class Pixel>
   void measure(const Planes& planes, const CodingParams& params, bool field, PlaneStats stats[3]) const;
   template <class Pixel>
-  void weight_plane(const EncPicture& picture, const DpbPicture& reference, PredWeight weight) const;
+  void weight_plane(const EncoderPicture& picture, const DpbPicture& reference, PredWeight weight) const;
 
   const CpuLevel level_;
 };

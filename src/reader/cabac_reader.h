@@ -107,7 +107,7 @@ class CabacReader {
 
   // `bytes` are those of slice_data() behind the last cabac_alignment_one_bit.
   CabacReader(const SliceSyntax& slice, std::span<const uint8_t> bytes)
-      : contexts_(cabac_init_contexts(slice.type == kSliceI, slice.qp, slice.cabac_init_idc)),
+      : contexts_(initial_cabac_contexts(slice.type == kSliceI, slice.qp, slice.cabac_init_idc)),
         decoder_(contexts_.data()) {
     decoder_.start(bytes);
   }

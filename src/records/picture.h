@@ -69,7 +69,7 @@ struct RefMarking {
 };
 
 // What rate control counts over the macroblocks of a slice.
-struct RcSliceStats {
+struct SliceStats {
   uint32_t residual_bits = 0;  // what follows mb_qp_delta in the macroblocks
   uint32_t header_bits = 0;    // mb_qp_delta and what precedes it
   uint32_t intra_mbs = 0;
@@ -94,7 +94,7 @@ struct SliceInfo {
   int8_t beta_offset = 0;
 };
 
-struct EncPicture {
+struct EncoderPicture {
   // --- picture/ fills these when the picture is taken from the input queue ---
   // The picture is coded with these, whatever the host changes meanwhile.
   std::shared_ptr<const CodingParams> params;

@@ -7,7 +7,7 @@
 
 #include "settings/coding_params.h"
 
-// A frame of the host on its way from the input queue to the output of its picture. inque/ writes it; from
+// A frame of the host on its way from the input queue to the output of its picture. input/ writes it; from
 // the moment the picture queue takes it until it is released nobody changes it.
 namespace h264out {
 
@@ -63,12 +63,12 @@ inline constexpr uint8_t kTimeCodeTag = 0x13, kBinaryGroupTag = 0x14;
 
 // Time code, binary group and VANC packet found in a frame's unregistered user data. A group whose first byte
 // is 0 is absent.
-struct SrcAncillaryData {
+struct AncillaryData {
   uint8_t time_code[8] = {};
   uint8_t binary_group[8] = {};
   std::pmr::vector<uint8_t> vanc;
 
-  explicit SrcAncillaryData(std::pmr::memory_resource* memory) : vanc(memory) {}
+  explicit AncillaryData(std::pmr::memory_resource* memory) : vanc(memory) {}
 };
 
 // Why a frame got its type: by measurement, or because the host asked for it.
@@ -96,7 +96,7 @@ struct AnalysisSums {
 };
 
 // What rate control may know of a frame that is still to come.
-struct SrcPictureInfo {
+struct SourceFrameInfo {
   PictureType type = kPictureI;
   bool idr = false;
   bool reference = false;
@@ -147,7 +147,7 @@ struct SourceFrame {
 
   UserDataList* user_data = nullptr;      // of this frame; never null while the frame is in use
   UserDataList* idr_user_data = nullptr;  // given for the next IDR frame, on the frame that became it
-  SrcAncillaryData* ancillary = nullptr;
+  AncillaryData* ancillary = nullptr;
 
   // A coded access unit that takes the place of this frame's picture; empty if there is none.
   std::pmr::vector<uint8_t> given_access_unit;
@@ -155,13 +155,13 @@ struct SourceFrame {
   // The frames that follow in coding order, as far as the queue guaranteed them when this one was taken:
   // decisions that look ahead use these and nothing newer, so that they do not depend on how fast the host
   // is.
-  std::pmr::vector<SrcPictureInfo> following;
+  std::pmr::vector<SourceFrameInfo> following;
   bool more_follow = true;  // false: only the frames in `following` are left before the end of the input
 
   explicit SourceFrame(std::pmr::memory_resource* memory)
       : private_data(memory), given_access_unit(memory), following(memory) {}
 
-  SrcPictureInfo info() const {
+  SourceFrameInfo info() const {
     return {type, idr, reference, input_number, field_count, type_request, sums};
   }
 };

@@ -157,7 +157,7 @@ H264OUT_INLINE uint32_t code_band(Pixel* recon, const Pixel* src, const Pixel* p
 }
 
 template <int N, typename Pixel>
-void code_inter(BlkCodeJob<Pixel>& job, const QuantParams& quant) {
+void code_inter(BlockCodeJob<Pixel>& job, const QuantParams& quant) {
   uint32_t mask = 0;
   for (int y = 0; y < 16; y += N) {
     const int at = 16 * y;
@@ -190,7 +190,7 @@ H264OUT_INLINE uint32_t code_block(Pixel* recon, const Pixel* src, const Pixel* 
 }
 
 template <int N, typename Pixel>
-void code_intra(BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const QuantParams& quant) {
+void code_intra(BlockCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const QuantParams& quant) {
   const int at = N * (x + 16 * y);
   const int group = N * N * (x + 16 / N * y);
   const uint32_t bits =
@@ -358,7 +358,7 @@ CodedArea code_area(Pixel* recon, const Pixel* src, const Pixel* pred, int16_t* 
 }
 
 template <typename Pixel>
-void code_i16x16(BlkCodeJob<Pixel>& job, const QuantParams& quant) {
+void code_i16x16(BlockCodeJob<Pixel>& job, const QuantParams& quant) {
   const QuantRows& rows = quant.set[0];
   const CodedArea coded =
       code_area<16, 4>(job.recon, job.src, job.pred, job.ac_levels, rows, quant,

@@ -213,7 +213,7 @@ H264OUT_INLINE Choice cheapest(__m128i source, const Predictions& predictions,
   return {place == 0 ? expected : place - 1, lowest >> kPlaceBits};
 }
 
-inline bool code_i4x4(BlkCodeJob<uint8_t>& job, const IntraBlocks4x4& blocks, const QuantParams& quant) {
+inline bool code_i4x4(BlockCodeJob<uint8_t>& job, const IntraBlocks4x4& blocks, const QuantParams& quant) {
   // Where two blocks don't depend on each other, they follow one another, so that the processor can work on
   // both at once.
   static constexpr uint8_t kBlocks[16] = {0, 1, 2, 4, 3, 5, 6, 8, 7, 9, 10, 12, 11, 13, 14, 15};

@@ -63,7 +63,7 @@ struct QuantParams {
 // The 64 levels of an 8x8 block take the four groups from 64 * (its raster index) on: with CABAC in scan
 // order, with CAVLC split into groups of the scan positions k, k + 4, ... k + 60 (7.3.5.3.3).
 template <typename Pixel>
-struct BlkCodeJob {
+struct BlockCodeJob {
   const Pixel* src;   // 16x16
   const Pixel* pred;  // 16x16; not read for blocks of I_NxN, which bring their own
 
@@ -209,15 +209,15 @@ using Coefficient = std::conditional_t<sizeof(Pixel) == 1, int16_t, int32_t>;
 template <typename Pixel>
 struct ResidualKernels {
   // These code the luma of a macroblock from job.src and job.pred and write all results of the job.
-  void (*code_i16x16)(BlkCodeJob<Pixel>& job, const QuantParams& luma4x4);
-  void (*code_inter_t4)(BlkCodeJob<Pixel>& job, const QuantParams& luma4x4);
-  void (*code_inter_t8)(BlkCodeJob<Pixel>& job, const QuantParams& luma8x8);
+  void (*code_i16x16)(BlockCodeJob<Pixel>& job, const QuantParams& luma4x4);
+  void (*code_inter_t4)(BlockCodeJob<Pixel>& job, const QuantParams& luma4x4);
+  void (*code_inter_t8)(BlockCodeJob<Pixel>& job, const QuantParams& luma8x8);
 
   // These code one block of an I_NxN macroblock, in column x and row y of its blocks, with the packed
   // prediction `pred`. They write the block's reconstruction and levels, and add its bits to job.cbp and
   // job.nz_mask. The caller clears those, and dc_nonzero, before the first block.
-  void (*code_4x4)(BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const QuantParams& luma4x4);
-  void (*code_8x8)(BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const QuantParams& luma8x8);
+  void (*code_4x4)(BlockCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const QuantParams& luma4x4);
+  void (*code_8x8)(BlockCodeJob<Pixel>& job, int x, int y, const Pixel* pred, const QuantParams& luma8x8);
 
   // Codes Cb and Cr, by chroma_format_idc - 1.
   void (*code_chroma[3])(ChromaCodeJob<Pixel>& job, const QuantParams quant[2]);
@@ -245,7 +245,7 @@ struct ResidualKernels {
 
   // Chooses the modes of all 4x4 blocks of a macroblock by SAD, and codes the blocks. Returns false if one of
   // them costs too much. It is null where a level has no such kernel: only 8-bit samples from SSE4.1 on do.
-  using CodeIntraBlocks = bool(BlkCodeJob<Pixel>& job, const IntraBlocks4x4& blocks,
+  using CodeIntraBlocks = bool(BlockCodeJob<Pixel>& job, const IntraBlocks4x4& blocks,
                                const QuantParams& luma4x4);
   CodeIntraBlocks* code_i4x4;
 
@@ -253,8 +253,8 @@ struct ResidualKernels {
   // counts 2 * se(v) + 1, where se(v) is the length of the signed Exp-Golomb code (9.1) of its level. Every
   // block of a quadrant that has any levels, and of chroma that has any, counts 2 more. The DC levels of
   // I_16x16 are told apart; chroma has `blocks` in each component.
-  uint32_t (*luma_bits)(const BlkCodeJob<Pixel>& job, LevelGroups groups);
-  uint32_t (*dc_bits)(const BlkCodeJob<Pixel>& job);
+  uint32_t (*luma_bits)(const BlockCodeJob<Pixel>& job, LevelGroups groups);
+  uint32_t (*dc_bits)(const BlockCodeJob<Pixel>& job);
   uint32_t (*chroma_bits)(const ChromaCodeJob<Pixel>& job, int blocks);
 
   // These append a block to the coefficient stream (see mb_info.h), and return how many levels it has. A 4x4

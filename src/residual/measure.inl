@@ -65,7 +65,7 @@ inline I16 load_group(const int16_t* levels, uint32_t coded) {
 
 // Passes the groups of luma in quadrants with levels to `take`, with zeros for those that are not coded.
 template <typename Pixel, typename Take>
-H264OUT_INLINE void for_each_group(const BlkCodeJob<Pixel>& job, bool split8x8, Take take) {
+H264OUT_INLINE void for_each_group(const BlockCodeJob<Pixel>& job, bool split8x8, Take take) {
   const I16 coded = splat(static_cast<int16_t>(job.nz_mask));
   const int second_row = split8x8 ? 32 : 64;
   for (uint32_t rest = job.cbp & 15; rest != 0; rest &= rest - 1) {
@@ -81,7 +81,7 @@ H264OUT_INLINE void for_each_group(const BlkCodeJob<Pixel>& job, bool split8x8, 
 }
 
 template <typename Pixel>
-H264OUT_INLINE uint32_t bits_of_8x8(const BlkCodeJob<Pixel>& job) {
+H264OUT_INLINE uint32_t bits_of_8x8(const BlockCodeJob<Pixel>& job) {
   LevelCosts costs;
   uint32_t places = 0, blocks = 0;
   for (uint32_t rest = job.cbp & 15; rest != 0; rest &= rest - 1, ++blocks) {
@@ -101,7 +101,7 @@ H264OUT_INLINE uint32_t bits_of_8x8(const BlkCodeJob<Pixel>& job) {
 }
 
 template <typename Pixel>
-uint32_t luma_bits(const BlkCodeJob<Pixel>& job, LevelGroups groups) {
+uint32_t luma_bits(const BlockCodeJob<Pixel>& job, LevelGroups groups) {
   if (groups == LevelGroups::of8x8) return bits_of_8x8(job);
   const bool split8x8 = groups == LevelGroups::split8x8;
   LevelCosts costs;
@@ -123,7 +123,7 @@ uint32_t luma_bits(const BlkCodeJob<Pixel>& job, LevelGroups groups) {
 }
 
 template <typename Pixel>
-uint32_t dc_bits(const BlkCodeJob<Pixel>& job) {
+uint32_t dc_bits(const BlockCodeJob<Pixel>& job) {
   LevelCosts costs;
   const I16 levels = load(job.dc_levels);
   const uint32_t places = costs.add(levels);

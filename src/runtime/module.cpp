@@ -19,20 +19,20 @@ const std::filesystem::path& own_folder() {
 
 }  // namespace
 
-DynLibrary::DynLibrary(std::string_view name) {
+DynamicLibrary::DynamicLibrary(std::string_view name) {
   const std::filesystem::path file = own_folder() / (std::string(name) + ".so");
   module_.reset(dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL));
   if (!loaded()) error_ = dlerror();
 }
 
-void* DynLibrary::find(const char* function) {
+void* DynamicLibrary::find(const char* function) {
   if (!loaded()) return nullptr;
   void* const address = dlsym(module_.get(), function);
   if (address == nullptr) error_ = std::string("no function ") + function;
   return address;
 }
 
-void DynLibrary::Close::operator()(void* module) const {
+void DynamicLibrary::Close::operator()(void* module) const {
   dlclose(module);
 }
 

@@ -8,11 +8,11 @@ namespace h264out {
 
 // An optional shared object that the library loads at run time. It is looked for only in the folder of the
 // library's own file, so that nobody can slip in another one through a search path.
-class DynLibrary {
+class DynamicLibrary {
  public:
-  DynLibrary() = default;
+  DynamicLibrary() = default;
   // `name` has no folder and no ".so". A missing module is no failure: ask loaded().
-  explicit DynLibrary(std::string_view name);
+  explicit DynamicLibrary(std::string_view name);
 
   bool loaded() const { return module_ != nullptr; }
   // Returns the address of an exported function, or null.

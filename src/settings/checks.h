@@ -61,7 +61,7 @@ Verdict check_resolution(int32_t& width, int32_t& height, const Report& report);
 int32_t fewest_references(const EncoderSettings& s);
 
 // The name by which messages call a profile.
-const char* settings_profile_name(int32_t profile_id);
+const char* profile_name(int32_t profile_id);
 
 // Rounds a bit rate or buffer size to what the HRD parameters can express; hrd_scale.h explains `shift`. A
 // scale of 0 asks to choose one, and becomes the chosen one.

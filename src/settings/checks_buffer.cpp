@@ -163,7 +163,7 @@ void lower_frame_rate(EncoderSettings& s, int32_t mbps, int32_t mbs) {
     s.time_scale = kMaxTimeScale;
     s.frame_rate = rate;
     s.num_units_in_tick = static_cast<int32_t>(kMaxTimeScale / rate + 0.5);
-    settings_normalize_frame_rate(s);
+    normalise_frame_rate(s);
     rate *= 0.99;
   } while (rate >= 1 &&
            (mbs_per_second(mbs, s) > mbps || timing_times_100(s) > rate_times_100(s.frame_rate)));
@@ -241,7 +241,7 @@ class NeededLevel {
 
 int32_t scale_for_stream(int32_t value, int32_t shift, int32_t& scale) {
   const bool free = scale == 0;
-  if (free) scale = bits_scale_to_fit(value, shift);
+  if (free) scale = scale_to_fit(value, shift);
   // A smaller scale may have the value exactly, with more than 16 bits.
   for (int32_t exact = scale; free && exact >= 0; --exact) {
     if (hrd_rounded(value, shift, exact) != value) continue;

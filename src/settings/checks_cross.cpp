@@ -145,7 +145,7 @@ int32_t fewest_references(const EncoderSettings& s) {
   return s.idr_interval > 1 ? 1 : 0;
 }
 
-const char* settings_profile_name(int32_t profile_id) {
+const char* profile_name(int32_t profile_id) {
   switch (profile_id) {
     case H264OUT_PROFILE_MAIN:
       return "Main";
@@ -164,8 +164,8 @@ const char* settings_profile_name(int32_t profile_id) {
 
 void check_profile(EncoderSettings& s, Report& report) {
   const int32_t profile = s.profile_id;
-  const auto check = [&, name = settings_profile_name(profile)](const Field& field, int32_t minimum,
-                                                                int32_t maximum, int32_t repair) {
+  const auto check = [&, name = profile_name(profile)](const Field& field, int32_t minimum, int32_t maximum,
+                                                       int32_t repair) {
     check_range(report, name, field, s.*field.member, {kRange, minimum, maximum, repair});
   };
   if (profile == H264OUT_PROFILE_BASELINE) {

@@ -196,9 +196,9 @@ class ClampPass {
   void representable_rates() {
     int32_t& governing = s_.RCMode == kConstantRate ? s_.AvgBitrate : s_.HssRate;
     const int32_t rate_scale =
-        s_.BitRateScale != 0 ? s_.BitRateScale : bits_scale_to_fit(governing, kBitRateShift);
+        s_.BitRateScale != 0 ? s_.BitRateScale : scale_to_fit(governing, kBitRateShift);
     const int32_t size_scale =
-        s_.CpbSizeScale != 0 ? s_.CpbSizeScale : bits_scale_to_fit(s_.CpbSize, kCpbSizeShift);
+        s_.CpbSizeScale != 0 ? s_.CpbSizeScale : scale_to_fit(s_.CpbSize, kCpbSizeShift);
     const int32_t rate = hrd_rounded(governing, kBitRateShift, rate_scale);
     const int32_t size = hrd_rounded(s_.CpbSize, kCpbSizeShift, size_scale);
     if (governing == rate && s_.CpbSize == size) return;
@@ -390,14 +390,14 @@ class ClampPass {
 
 }  // namespace
 
-ClampResult settings_validate_clamp(InternalSettings& settings, const FrameInfo& frame) {
+ClampResult clamp_settings_once(InternalSettings& settings, const FrameInfo& frame) {
   return ClampPass(settings, frame).run();
 }
 
-bool settings_validate(InternalSettings& settings, const FrameInfo& frame) {
+bool clamp_settings(InternalSettings& settings, const FrameInfo& frame) {
   constexpr int kPasses = 4;  // the last one has to find nothing to change
   for (int pass = 0; pass < kPasses; ++pass) {
-    const ClampResult result = settings_validate_clamp(settings, frame);
+    const ClampResult result = clamp_settings_once(settings, frame);
     if (result != ClampResult::kChanged) return result == ClampResult::kUnchanged;
   }
   return false;

@@ -16,10 +16,10 @@ enum class ClampResult {
 
 // One pass over all settings. Bounds depend on settings that the same pass may still change, so the result
 // may need another one.
-ClampResult settings_validate_clamp(InternalSettings& settings, const FrameInfo& frame);
+ClampResult clamp_settings_once(InternalSettings& settings, const FrameInfo& frame);
 
 // Repeats the pass until nothing changes any more. Returns false if the settings don't settle or are
 // impossible.
-bool settings_validate(InternalSettings& settings, const FrameInfo& frame);
+bool clamp_settings(InternalSettings& settings, const FrameInfo& frame);
 
 }  // namespace h264out

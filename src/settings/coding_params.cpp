@@ -86,7 +86,7 @@ std::shared_ptr<const CodingParams> derive_coding_params(const InternalSettings&
   params->luma = geometry.luma;
   params->chroma = geometry.chroma;
   params->mb_map = geometry.mb_map;
-  const int32_t level = in_force.Level == kAutoLevel ? level_select_auto(in_force, frame) : in_force.Level;
+  const int32_t level = in_force.Level == kAutoLevel ? choose_level(in_force, frame) : in_force.Level;
   params->level_row = &level_rows()[level_row_index(level)];
 
   SeqParams& seq = params->seq;

@@ -244,10 +244,10 @@ void take_stream(InternalSettings& own, const EncoderSettings& host) {
 }
 
 void take_type(InternalSettings& own, const EncoderSettings& host) {
-  own.VideoType = settings_video_type_from_code(host.video_type);
+  own.VideoType = video_type_from_code(host.video_type);
   own.FixedGopLength = video_type_has(own.VideoType, kTypeCff) ? host.idr_interval : -1;
   if (video_type_has(own.VideoType, kTypeLeadingB)) own.LeadingBFrames = 1;
-  own.FormatClassCode = settings_format_class_code(host);
+  own.FormatClassCode = format_class_code(host);
 }
 
 // --- back to the host ---
@@ -289,7 +289,7 @@ void report_tools(EncoderSettings& host, const InternalSettings& own) {
 
 }  // namespace
 
-InternalSettings settings_public_to_internal(const EncoderSettings& host) {
+InternalSettings to_internal_settings(const EncoderSettings& host) {
   InternalSettings own;
   for (const SharedSetting& setting : kSharedValues) {
     own.*setting.own = saturate(int64_t{host.*setting.host} - setting.host_offset);
@@ -304,14 +304,14 @@ InternalSettings settings_public_to_internal(const EncoderSettings& host) {
   take_type(own, host);
   if (host.time_scale < 1 || host.num_units_in_tick < 1) {
     EncoderSettings timed = host;
-    settings_normalize_frame_rate(timed);
+    normalise_frame_rate(timed);
     own.TimeScale = timed.time_scale;
     own.NumUnitsInTick = timed.num_units_in_tick;
   }
   return own;
 }
 
-EncoderSettings settings_internal_to_public(const InternalSettings& own, const FrameInfo& frame) {
+EncoderSettings to_encoder_settings(const InternalSettings& own, const FrameInfo& frame) {
   EncoderSettings host{};
   for (const SharedSetting& setting : kSharedValues) {
     host.*setting.host = saturate(int64_t{own.*setting.own} + setting.host_offset);

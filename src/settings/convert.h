@@ -9,18 +9,18 @@ namespace h264out {
 
 // Takes any record, checked or not; what is out of range is left to the clamping. What the host cannot set
 // has its default.
-InternalSettings settings_public_to_internal(const EncoderSettings& host);
+InternalSettings to_internal_settings(const EncoderSettings& host);
 
 // Converts back. Fields for which the encoder has nothing to report stay 0, among them the sample depths, the
 // limits of picture sizes, and what describes auxiliary pictures.
-EncoderSettings settings_internal_to_public(const InternalSettings& settings, const FrameInfo& frame);
+EncoderSettings to_encoder_settings(const InternalSettings& settings, const FrameInfo& frame);
 
 // Makes frame_rate, time_scale and num_units_in_tick agree, frame_rate having the last word where it is
 // given.
-void settings_normalize_frame_rate(EncoderSettings& host);
+void normalise_frame_rate(EncoderSettings& host);
 
 // The class code by which readers of professional camera formats know frame size, rate and scan of a stream.
 // It is 0 for all other video types.
-int32_t settings_format_class_code(const EncoderSettings& host);
+int32_t format_class_code(const EncoderSettings& host);
 
 }  // namespace h264out

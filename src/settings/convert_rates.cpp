@@ -66,8 +66,8 @@ void take_timing_of_rate(EncoderSettings& host) {
 
 }  // namespace
 
-void settings_normalize_frame_rate(EncoderSettings& host) {
-  if (video_type_has(settings_video_type_from_code(host.video_type), kTypeOneSeg)) {
+void normalise_frame_rate(EncoderSettings& host) {
+  if (video_type_has(video_type_from_code(host.video_type), kTypeOneSeg)) {
     const Timing timing = one_seg_timing(host.frame_rate);
     host.time_scale = timing.time_scale;
     host.num_units_in_tick = timing.num_units_in_tick;
@@ -87,8 +87,8 @@ void settings_normalize_frame_rate(EncoderSettings& host) {
   }
 }
 
-int32_t settings_format_class_code(const EncoderSettings& host) {
-  const int32_t type = settings_video_type_from_code(host.video_type);
+int32_t format_class_code(const EncoderSettings& host) {
+  const int32_t type = video_type_from_code(host.video_type);
   const double scaled = host.frame_rate * 100 + 0.4999;
   const int32_t rate = scaled >= 0 && scaled <= INT32_MAX ? static_cast<int32_t>(scaled) : 0;
   const bool hd_720 = host.height == 720;

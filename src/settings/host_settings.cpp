@@ -38,7 +38,7 @@ const Preset& preset_or_baseline(int32_t video_type) {
 // What an encoder makes of the settings, if it takes them without repairs.
 std::optional<EncoderSettings> accepted(const Preset& preset, EncoderSettings settings) {
   settings.video_type = preset.video_type;
-  settings_normalize_frame_rate(settings);
+  normalise_frame_rate(settings);
   if (check_with_preset(preset, settings, check_printers(nullptr), false, false) == Verdict::kInvalid) {
     return std::nullopt;
   }
@@ -60,7 +60,7 @@ Verdict repair(const Preset& preset, EncoderSettings& settings, const HostCallba
 // `host` prints errors of the call, and `checks` what is wrong with the settings.
 SettingsResult check_settings_of_call(const HostCallbacks& host, const HostCallbacks& checks,
                                       EncoderSettings& settings, int32_t options) {
-  const int32_t video_type = settings_video_type_from_code(settings.video_type);
+  const int32_t video_type = video_type_from_code(settings.video_type);
   const Preset* preset = find_preset(video_type);
   if (!preset) {
     checks.inf_printf("Chosen preset either unknown or not available in this encoder version.");
@@ -69,7 +69,7 @@ SettingsResult check_settings_of_call(const HostCallbacks& host, const HostCallb
     return SettingsResult::kInvalid;
   }
   settings.video_type = video_type;
-  settings_normalize_frame_rate(settings);
+  normalise_frame_rate(settings);
   const bool lenient = (options & kTolerateLevel) != 0;
   if ((options & kAdjustSettings) != 0) return result_of(repair(*preset, settings, checks, lenient));
   return result_of(check_with_preset(*preset, settings, checks, false, lenient));
@@ -85,18 +85,18 @@ SettingsResult default_settings(int32_t video_type, int32_t width, int32_t heigh
     return SettingsResult::kInvalid;
   }
   const HostCallbacks host = check_printers(get_rc);
-  video_type = settings_video_type_from_code(video_type);
+  video_type = video_type_from_code(video_type);
   const Preset& preset = preset_or_baseline(video_type);
   if (preset.video_type != video_type) {
     host.inf_printf("Chosen preset either unknown or not available in this encoder version. %s is set.",
-                    settings_video_type_name(preset.video_type));
+                    video_type_name(preset.video_type));
   }
   const Verdict verdict =
       apply_preset(preset, {width, height, structure, rate_times_100(frame_rate)}, *settings, host);
   if (verdict == Verdict::kInvalid) return SettingsResult::kInvalid;
   apply_performance_level(*settings, kUsualPerformance);
   check_with_preset(preset, *settings, host, true, true);
-  if (name) *name = settings_video_type_name(preset.video_type);
+  if (name) *name = video_type_name(preset.video_type);
   return result_of(verdict);
 }
 
@@ -112,13 +112,13 @@ SettingsResult check_host_settings(const HostCallbacks& host, EncoderSettings& s
 }
 
 EncoderSettings settings_as_coded(const EncoderSettings& settings) {
-  const Preset* preset = find_preset(settings_video_type_from_code(settings.video_type));
+  const Preset* preset = find_preset(video_type_from_code(settings.video_type));
   return preset ? accepted(*preset, settings).value_or(settings) : settings;
 }
 
 void set_performance(EncoderSettings* settings, int32_t level) {
   if (!settings) return;
-  settings->video_type = settings_video_type_from_code(settings->video_type);
+  settings->video_type = video_type_from_code(settings->video_type);
   apply_performance_level(*settings, level);
   const Preset& preset = preset_or_baseline(settings->video_type);
   const int32_t wanted = settings->interlace_mode;

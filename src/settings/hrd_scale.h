@@ -15,7 +15,7 @@ inline constexpr int32_t kCpbSizeShift = 4;
 inline constexpr int32_t kFramesInBuffer = 4;
 
 // The smallest scale with which `value` needs at most 16 bits. `shift` is one of the two above.
-constexpr int32_t bits_scale_to_fit(int32_t value, int32_t shift) {
+constexpr int32_t scale_to_fit(int32_t value, int32_t shift) {
   const uint32_t shifted = static_cast<uint32_t>(std::max(value, 0)) >> shift;
   return std::max(static_cast<int32_t>(std::bit_width(shifted)) - 16, 0);
 }

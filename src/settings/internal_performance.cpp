@@ -24,7 +24,7 @@ int32_t search_range(const InternalSettings& settings, const FrameInfo& frame, i
 
 }  // namespace
 
-bool enc_apply_performance_level(InternalSettings& s, const FrameInfo& frame) {
+bool apply_internal_performance_level(InternalSettings& s, const FrameInfo& frame) {
   const int32_t level = s.PerformanceLevel;
   if (s.PerformanceLevelOff != 0 || level < 0 || level > 15) return false;
   const ToolLadder tools{level};
@@ -56,7 +56,7 @@ bool enc_apply_performance_level(InternalSettings& s, const FrameInfo& frame) {
   s.LiveMode = tools.live();
   if (level < 12) s.MaskingStrength[2] = 0;
 
-  settings_validate_clamp(s, frame);
+  clamp_settings_once(s, frame);
   return true;
 }
 

@@ -8,6 +8,6 @@ namespace h264out {
 // is out of range or PerformanceLevelOff is set, it returns false and changes nothing.
 //
 // No exported function calls this: h264OutVideoPerformance changes the host's record (performance.h).
-bool enc_apply_performance_level(InternalSettings& settings, const FrameInfo& frame);
+bool apply_internal_performance_level(InternalSettings& settings, const FrameInfo& frame);
 
 }  // namespace h264out

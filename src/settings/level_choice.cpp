@@ -101,7 +101,7 @@ void apply_profile_limits(SettingChanges& change, InternalSettings& settings) {
   if (profile != kProfileHigh444) change.set(settings.LosslessCompression, 0);
 }
 
-int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& frame) {
+int32_t choose_level(const InternalSettings& settings, const FrameInfo& frame) {
   const int32_t frame_size = frame_size_mbs(settings, frame);
   const int64_t mbps = mbs_per_second(settings, frame_size);
   const int32_t references = std::clamp(settings.NumRefFrames, 0, kMaxReferences);
@@ -132,7 +132,7 @@ int32_t level_reference_capacity(const InternalSettings& settings, const FrameIn
 }
 
 bool apply_level_limits(SettingChanges& change, InternalSettings& settings, const FrameInfo& frame) {
-  const int32_t needed = level_select_auto(settings, frame);
+  const int32_t needed = choose_level(settings, frame);
   const bool automatic = settings.Level == kAutoLevel;
   if (!automatic && level_order(settings.Level) < level_order(needed) &&
       !cut_to_level(change, settings, frame)) {

@@ -12,7 +12,7 @@ namespace h264out {
 void apply_profile_limits(SettingChanges& change, InternalSettings& settings);
 
 // The lowest level whose limits hold the settings; the highest one if none does.
-int32_t level_select_auto(const InternalSettings& settings, const FrameInfo& frame);
+int32_t choose_level(const InternalSettings& settings, const FrameInfo& frame);
 
 // Reference frames that the chosen level, or the highest one, can hold beside the pictures that wait for
 // their output, at most 16.

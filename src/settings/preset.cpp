@@ -77,7 +77,7 @@ Verdict apply_preset(const Preset& preset, PictureFormat picture, EncoderSetting
   s = {};
   s.video_type = preset.video_type;
   Report report(host, true);
-  PresetRun run{preset, s, report, settings_video_type_name(preset.video_type), true};
+  PresetRun run{preset, s, report, video_type_name(preset.video_type), true};
   const Verdict verdict = preset.family->check_picture(run, picture);
   if (verdict == Verdict::kInvalid) return verdict;
 
@@ -93,7 +93,7 @@ Verdict check_with_preset(const Preset& preset, EncoderSettings& s, const HostCa
                           bool lenient) {
   if (!preset.family->check) return check_settings(s, host, adjust, lenient);
   Report report(host, adjust);
-  PresetRun run{preset, s, report, settings_video_type_name(preset.video_type), false};
+  PresetRun run{preset, s, report, video_type_name(preset.video_type), false};
   if (check_picture(run) == Verdict::kInvalid) return Verdict::kInvalid;
   preset.family->check(run);
   if (report.errors() != 0 && !adjust) {

@@ -54,9 +54,9 @@ void set_picture_size(SeqParams& seq, const InternalSettings& settings, const Fr
 HrdParams hrd_params(const InternalSettings& settings) {
   HrdParams hrd;
   hrd.bit_rate_scale =
-      settings.BitRateScale != 0 ? settings.BitRateScale : bits_scale_to_fit(settings.HssRate, kBitRateShift);
+      settings.BitRateScale != 0 ? settings.BitRateScale : scale_to_fit(settings.HssRate, kBitRateShift);
   hrd.cpb_size_scale =
-      settings.CpbSizeScale != 0 ? settings.CpbSizeScale : bits_scale_to_fit(settings.CpbSize, kCpbSizeShift);
+      settings.CpbSizeScale != 0 ? settings.CpbSizeScale : scale_to_fit(settings.CpbSize, kCpbSizeShift);
   hrd.bit_rate_value = std::max(1, settings.HssRate >> (kBitRateShift + hrd.bit_rate_scale));
   hrd.cpb_size_value = std::max(1, settings.CpbSize >> (kCpbSizeShift + hrd.cpb_size_scale));
   hrd.cbr_flag = settings.RCMode == kConstantRate;

@@ -324,12 +324,12 @@ bool video_type_has(int32_t video_type, TypeFlag flag) {
   return video_type >= 0 && video_type < H264OUT_TYPE_COUNT && kVideoTypes[video_type].flags.has(flag);
 }
 
-const char* settings_video_type_name(int32_t video_type) {
+const char* video_type_name(int32_t video_type) {
   return video_type >= 0 && video_type < H264OUT_TYPE_COUNT ? kVideoTypes[video_type].name
                                                             : "UNKNOWN video type";
 }
 
-int32_t settings_video_type_from_code(int32_t code) {
+int32_t video_type_from_code(int32_t code) {
   const auto* preset = std::ranges::find(kPresetCodes, code, &PresetCode::code);
   return preset != std::end(kPresetCodes) ? preset->video_type : code;
 }

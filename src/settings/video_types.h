@@ -66,10 +66,10 @@ enum TypeFlag : uint8_t {
 bool video_type_has(int32_t video_type, TypeFlag flag);
 
 // "UNKNOWN video type" for numbers that name no type.
-const char* settings_video_type_name(int32_t video_type);
+const char* video_type_name(int32_t video_type);
 
 // The video type of a preset code. Any other value stands for itself.
-int32_t settings_video_type_from_code(int32_t code);
+int32_t video_type_from_code(int32_t code);
 
 // Slices in a picture of an intra-only camera format, 0 for other types.
 int32_t video_type_intra_slices(int32_t video_type);

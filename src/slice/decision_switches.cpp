@@ -4,7 +4,7 @@
 
 namespace h264out {
 
-DecisionSwitches decision_switches(const EncPicture& picture) {
+DecisionSwitches decision_switches(const EncoderPicture& picture) {
   const InternalSettings& s = picture.params->settings;
   const bool reference = picture.is(kPicReference);
   const auto in_force = [&](int32_t setting) {

@@ -17,6 +17,6 @@ struct DecisionSwitches {
   bool intra_by_choice;  // false: only macroblocks that must be intra, as for intra refresh, have these kinds
 };
 
-DecisionSwitches decision_switches(const EncPicture& picture);
+DecisionSwitches decision_switches(const EncoderPicture& picture);
 
 }  // namespace h264out

@@ -88,8 +88,8 @@ uint32_t derived_chroma_cost(SliceMbContext<Pixel>& mb) {
 // Makes the skipped or direct macroblock the candidate at hand. Returns the cost of its prediction, or
 // kNoCost if there is none.
 template <class Pixel>
-uint32_t mb_eval_skip_direct(SliceMbContext<Pixel>& mb) {
-  if (!(mb.is_b ? mb_mv_pred_bdirect(mb) : mb_mv_pred_pskip(mb))) return kNoCost;
+uint32_t evaluate_skip_direct(SliceMbContext<Pixel>& mb) {
+  if (!(mb.is_b ? derive_b_direct(mb) : derive_p_skip(mb))) return kNoCost;
   take_derived(mb);
   uint32_t cost = mb.metric->packed[kWidth16](mb.source[0], mb.luma.trial().job.pred);
   if (mb.on.chroma_hadamard) cost += derived_chroma_cost(mb);
@@ -125,13 +125,13 @@ uint32_t search_shape(SliceMbContext<Pixel>& mb, PartShape shape, uint32_t sum, 
   inter.shape = shape;
   inter.derived = false;
   for (const Part& part : parts_of(shape)) {
-    mb_mv_pred_block(mb, inter.motion, part);
+    predict_vectors(mb, inter.motion, part);
     Match found[2];
-    me_motion_search(mb, part, found);
+    search_partition(mb, part, found);
     uint32_t cost[3] = {kNoCost, kNoCost, kNoCost};
-    for (int list = 0; list < mb.lists(); ++list) cost[list] = mb_subpel_cost(mb, part, list, found[list]);
+    for (int list = 0; list < mb.lists(); ++list) cost[list] = refine_match(mb, part, list, found[list]);
     if (mb.is_b) {
-      cost[kBothLists] = mb_inter_pred_cost(mb, part, found);
+      cost[kBothLists] = bipred_cost(mb, part, found);
       if (!kIsDeep<Pixel>) cost[kBothLists] = with_grain_penalty(mb, cost[kBothLists]);
     }
     const ListChoice choice = cheapest(cost[0], cost[1], cost[2]);
@@ -147,9 +147,9 @@ uint32_t search_shape(SliceMbContext<Pixel>& mb, PartShape shape, uint32_t sum, 
 }  // namespace
 
 template <class Pixel>
-bool mb_decide_skip(SliceMbContext<Pixel>& mb) {
-  mb_mv_pred_block(mb, mb.derived, kWholeMb);
-  const uint32_t cost = mb_eval_skip_direct(mb);
+bool decide_skip(SliceMbContext<Pixel>& mb) {
+  predict_vectors(mb, mb.derived, kWholeMb);
+  const uint32_t cost = evaluate_skip_direct(mb);
   if (cost >= kNoCost) return false;
   if (cost < mb.best_pred_cost) {
     mb.best_pred_cost = cost;
@@ -159,17 +159,17 @@ bool mb_decide_skip(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool mb_refine_16x16_search(SliceMbContext<Pixel>& mb) {
+bool search_16x16(SliceMbContext<Pixel>& mb) {
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost) return false;
-  me_candidates_init_16x16(mb);
-  me_motion_search(mb, kWholeMb, mb.whole);
+  choose_16x16_candidates(mb);
+  search_partition(mb, kWholeMb, mb.whole);
   return true;
 }
 
 template <class Pixel>
-bool mb_refine_list(SliceMbContext<Pixel>& mb, int list) {
+bool decide_unipred_16x16(SliceMbContext<Pixel>& mb, int list) {
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost || mb.whole[list].ref < 0) return false;
-  const uint32_t cost = mb_subpel_cost(mb, kWholeMb, list, mb.whole[list]);
+  const uint32_t cost = refine_match(mb, kWholeMb, list, mb.whole[list]);
   if (cost < mb.best_pred_cost) {
     mb.best_pred_cost = cost;
     own_hint(mb).mv16x16[list] = mb.whole[list].vector;
@@ -183,9 +183,9 @@ bool mb_refine_list(SliceMbContext<Pixel>& mb, int list) {
 }
 
 template <class Pixel>
-bool mb_decide_bipred16x16(SliceMbContext<Pixel>& mb) {
+bool decide_bipred_16x16(SliceMbContext<Pixel>& mb) {
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost || mb.whole[0].ref < 0 || mb.whole[1].ref < 0) return false;
-  const uint32_t cost = mb_inter_pred_cost(mb, kWholeMb, mb.whole);
+  const uint32_t cost = bipred_cost(mb, kWholeMb, mb.whole);
   mb.best_pred_cost = std::min(mb.best_pred_cost, cost);
   InterCandidate& inter = mb.inter.trial();
   inter.shape = kPart16x16;
@@ -196,14 +196,14 @@ bool mb_decide_bipred16x16(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool mb_decide_partition(SliceMbContext<Pixel>& mb, PartShape shape) {
+bool decide_partition(SliceMbContext<Pixel>& mb, PartShape shape) {
   // Partitions may cost a little more than the best prediction, but only a part of what the best candidate's
   // bits do.
   uint32_t limit = kNoCost;
   if (mb.on.fast_sub_blocks)
     limit = static_cast<uint32_t>(
         std::min(uint64_t{17} * mb.best_pred_cost / 16, uint64_t{5} * rate_of_best(mb) / 16));
-  me_candidates_init_partition(mb);
+  choose_partition_candidates(mb);
   const uint32_t sum = search_shape(mb, shape, shape == kPart8x8 ? quadrants_cost(mb) : 0, limit,
                                     mb.inter.trial(), mb.prediction[3]);
   if (sum >= limit) return false;
@@ -213,17 +213,17 @@ bool mb_decide_partition(SliceMbContext<Pixel>& mb, PartShape shape) {
 }
 
 template <class Pixel>
-bool mb_decide_inter16x16(SliceMbContext<Pixel>& mb) {
-  mb_mv_pred_block(mb, mb.derived, kWholeMb);
-  uint32_t best = mb_eval_skip_direct(mb);
+bool decide_16x16_fast(SliceMbContext<Pixel>& mb) {
+  predict_vectors(mb, mb.derived, kWholeMb);
+  uint32_t best = evaluate_skip_direct(mb);
   if (!kIsDeep<Pixel>) best = with_grain_penalty(mb, best);
   if (best > mb.pred_stop_cost[0]) {
-    me_candidates_init_16x16(mb);
-    me_motion_search(mb, kWholeMb, mb.whole);
+    choose_16x16_candidates(mb);
+    search_partition(mb, kWholeMb, mb.whole);
     uint32_t cost[3] = {kNoCost, kNoCost, kNoCost};
     for (int list = 0; list < mb.lists(); ++list)
-      cost[list] = mb_subpel_cost(mb, kWholeMb, list, mb.whole[list]);
-    if (mb.is_b) cost[kBothLists] = with_grain_penalty(mb, mb_inter_pred_cost(mb, kWholeMb, mb.whole));
+      cost[list] = refine_match(mb, kWholeMb, list, mb.whole[list]);
+    if (mb.is_b) cost[kBothLists] = with_grain_penalty(mb, bipred_cost(mb, kWholeMb, mb.whole));
     const ListChoice choice = cheapest(cost[0], cost[1], cost[2]);
     if (choice.cost < best) {
       best = choice.cost;
@@ -241,9 +241,9 @@ bool mb_decide_inter16x16(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool mb_decide_partition_fast(SliceMbContext<Pixel>& mb) {
+bool decide_partition_fast(SliceMbContext<Pixel>& mb) {
   const uint32_t limit = mb.on.fast_sub_blocks ? std::min(mb.best_pred_cost, rate_of_best(mb) / 4) : kNoCost;
-  me_candidates_init_partition(mb);
+  choose_partition_candidates(mb);
   uint32_t cost = kNoCost;
   InterCandidate inter;
   alignas(64) Pixel samples[256];
@@ -267,22 +267,22 @@ bool mb_decide_partition_fast(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-void mb_predict_skip_direct(SliceMbContext<Pixel>& mb) {
+void predict_skip_direct(SliceMbContext<Pixel>& mb) {
   mb.derived = {};
   if (!mb.is_b) mb.derived.set(1, kWholeMb, {}, -1);
   take_derived(mb);
   mb.best_pred_cost = 0;
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                      \
-  template bool mb_decide_skip(SliceMbContext<Pixel>&);                 \
-  template bool mb_refine_16x16_search(SliceMbContext<Pixel>&);         \
-  template bool mb_refine_list(SliceMbContext<Pixel>&, int);            \
-  template bool mb_decide_bipred16x16(SliceMbContext<Pixel>&);          \
-  template bool mb_decide_partition(SliceMbContext<Pixel>&, PartShape); \
-  template bool mb_decide_inter16x16(SliceMbContext<Pixel>&);           \
-  template bool mb_decide_partition_fast(SliceMbContext<Pixel>&);       \
-  template void mb_predict_skip_direct(SliceMbContext<Pixel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                   \
+  template bool decide_skip(SliceMbContext<Pixel>&);                 \
+  template bool search_16x16(SliceMbContext<Pixel>&);                \
+  template bool decide_unipred_16x16(SliceMbContext<Pixel>&, int);   \
+  template bool decide_bipred_16x16(SliceMbContext<Pixel>&);         \
+  template bool decide_partition(SliceMbContext<Pixel>&, PartShape); \
+  template bool decide_16x16_fast(SliceMbContext<Pixel>&);           \
+  template bool decide_partition_fast(SliceMbContext<Pixel>&);       \
+  template void predict_skip_direct(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

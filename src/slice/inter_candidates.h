@@ -6,31 +6,31 @@ namespace h264out {
 
 // The inter candidates of a macroblock, which compete by the cost of their prediction: the picture's metric
 // plus that of their motion. Each function that returns true leaves a candidate's motion in mb.inter.trial(),
-// and points the luma candidates at its prediction; mb_refine_16x16_search only prepares for that.
+// and points the luma candidates at its prediction; search_16x16 only prepares for that.
 
 // Tries the skipped (P) or direct (B) macroblock.
 template <class Pixel>
-bool mb_decide_skip(SliceMbContext<Pixel>& mb);
-// Once mb_refine_16x16_search has found where the whole macroblock can be predicted from, the others try it
-// from one list, or from both.
+bool decide_skip(SliceMbContext<Pixel>& mb);
+// Once search_16x16 has found where the whole macroblock can be predicted from, the others try it from one
+// list, or from both.
 template <class Pixel>
-bool mb_refine_16x16_search(SliceMbContext<Pixel>& mb);
+bool search_16x16(SliceMbContext<Pixel>& mb);
 template <class Pixel>
-bool mb_refine_list(SliceMbContext<Pixel>& mb, int list);
+bool decide_unipred_16x16(SliceMbContext<Pixel>& mb, int list);
 template <class Pixel>
-bool mb_decide_bipred16x16(SliceMbContext<Pixel>& mb);
+bool decide_bipred_16x16(SliceMbContext<Pixel>& mb);
 // Tries partitions of one shape, each with its own lists.
 template <class Pixel>
-bool mb_decide_partition(SliceMbContext<Pixel>& mb, PartShape shape);
+bool decide_partition(SliceMbContext<Pixel>& mb, PartShape shape);
 
 // The fast forms find the best of all candidates for the whole macroblock, and then the best of all shapes.
 template <class Pixel>
-bool mb_decide_inter16x16(SliceMbContext<Pixel>& mb);
+bool decide_16x16_fast(SliceMbContext<Pixel>& mb);
 template <class Pixel>
-bool mb_decide_partition_fast(SliceMbContext<Pixel>& mb);
+bool decide_partition_fast(SliceMbContext<Pixel>& mb);
 
 // Makes a macroblock that is skipped with the vector 0, for pictures in which nothing is decided.
 template <class Pixel>
-void mb_predict_skip_direct(SliceMbContext<Pixel>& mb);
+void predict_skip_direct(SliceMbContext<Pixel>& mb);
 
 }  // namespace h264out

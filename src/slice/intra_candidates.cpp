@@ -61,7 +61,8 @@ struct NxN<Pixel, 4> {
                       const IntraEdge<Pixel>& edge, uint32_t available) {
     mb.residual->try_4x4[mb.on.hadamard](trials, source, edge, available, mb.max_luma);
   }
-  static void code(const SliceMbContext<Pixel>& mb, BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred) {
+  static void code(const SliceMbContext<Pixel>& mb, BlockCodeJob<Pixel>& job, int x, int y,
+                   const Pixel* pred) {
     mb.residual->code_4x4(job, x, y, pred, mb.quant4x4);
   }
 };
@@ -72,7 +73,8 @@ struct NxN<Pixel, 8> {
                       const IntraEdge<Pixel>& edge, uint32_t available) {
     mb.residual->try_8x8[mb.on.hadamard](trials, source, edge, available, mb.max_luma);
   }
-  static void code(const SliceMbContext<Pixel>& mb, BlkCodeJob<Pixel>& job, int x, int y, const Pixel* pred) {
+  static void code(const SliceMbContext<Pixel>& mb, BlockCodeJob<Pixel>& job, int x, int y,
+                   const Pixel* pred) {
     mb.residual->code_8x8(job, x, y, pred, mb.quant8x8);
   }
 };
@@ -116,7 +118,7 @@ bool code_i4x4(SliceMbContext<uint8_t>& mb, const IntraAvailability& around, Mod
 }  // namespace
 
 template <class Pixel>
-void mb_chroma_intra_decide(SliceMbContext<Pixel>& mb) {
+void choose_chroma_mode(SliceMbContext<Pixel>& mb) {
   if (mb.chroma_format == kChroma400) return;
   ChromaCandidate<Pixel>& candidate = mb.chroma.trial();
   const int format = mb.chroma_format - 1, width = mb.chroma_width(), height = mb.chroma_height();
@@ -158,7 +160,7 @@ void mb_chroma_intra_decide(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool mb_intra16x16_decide(SliceMbContext<Pixel>& mb) {
+bool choose_intra_16x16(SliceMbContext<Pixel>& mb) {
   LumaCandidate<Pixel>& candidate = mb.luma.trial();
   const uint32_t available = intra_availability(mb).parts;
   IntraEdge<Pixel> edge;
@@ -182,10 +184,10 @@ bool mb_intra16x16_decide(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel, int N>
-bool mb_intra_nxn_decide(SliceMbContext<Pixel>& mb) {
+bool choose_intra_nxn(SliceMbContext<Pixel>& mb) {
   constexpr int kBlocks = 16 / N, kStep = N / 4, kShare = NxN<Pixel, N>::kShare;
   LumaCandidate<Pixel>& candidate = mb.luma.trial();
-  BlkCodeJob<Pixel>& job = candidate.job;
+  BlockCodeJob<Pixel>& job = candidate.job;
   const IntraAvailability around = intra_availability(mb);
   // There, FFmpeg's H.264 decoder (seen in 5.1) filters the corner of the lower left block in its own way.
   if (N == 8 && around.mixed_left) return false;
@@ -221,11 +223,11 @@ bool mb_intra_nxn_decide(SliceMbContext<Pixel>& mb) {
   return true;
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                     \
-  template void mb_chroma_intra_decide(SliceMbContext<Pixel>&);        \
-  template bool mb_intra16x16_decide(SliceMbContext<Pixel>&);          \
-  template bool mb_intra_nxn_decide<Pixel, 4>(SliceMbContext<Pixel>&); \
-  template bool mb_intra_nxn_decide<Pixel, 8>(SliceMbContext<Pixel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                  \
+  template void choose_chroma_mode(SliceMbContext<Pixel>&);         \
+  template bool choose_intra_16x16(SliceMbContext<Pixel>&);         \
+  template bool choose_intra_nxn<Pixel, 4>(SliceMbContext<Pixel>&); \
+  template bool choose_intra_nxn<Pixel, 8>(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

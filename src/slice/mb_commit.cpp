@@ -13,7 +13,7 @@ constexpr uint32_t nz_bit(int block) {
 }
 
 template <class Pixel>
-void pack_luma(const SliceMbContext<Pixel>& mb, const BlkCodeJob<Pixel>& job, uint32_t type, MbInfo& info,
+void pack_luma(const SliceMbContext<Pixel>& mb, const BlockCodeJob<Pixel>& job, uint32_t type, MbInfo& info,
                int16_t*& out) {
   const auto pack = mb.residual->pack_4x4;
   if ((type & kMbI16x16) != 0 && job.dc_nonzero) {

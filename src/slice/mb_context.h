@@ -42,7 +42,7 @@ class BestOf {
 
 template <class Pixel>
 struct LumaCandidate {
-  BlkCodeJob<Pixel> job;
+  BlockCodeJob<Pixel> job;
   uint8_t intra_mode[16], intra_mode_pred[16];  // I_NxN, by block_index()
   uint8_t mode16x16;
 };
@@ -75,7 +75,7 @@ struct HalfSampleArea {
 template <class Pixel>
 struct SliceMbContext {
   // --- the picture ---
-  const EncPicture* picture = nullptr;
+  const EncoderPicture* picture = nullptr;
   const CodingParams* params = nullptr;
   const SliceTools* tools = nullptr;
   const SliceInfo* slice = nullptr;

@@ -77,7 +77,7 @@ template <class Pixel>
 }  // namespace
 
 template <class Pixel>
-void begin_picture(SliceMbContext<Pixel>& mb, const EncPicture& picture, const SliceTools& tools,
+void begin_picture(SliceMbContext<Pixel>& mb, const EncoderPicture& picture, const SliceTools& tools,
                    const SliceInfo& slice, int slice_index, const SliceSyntax& syntax) {
   const CodingParams& params = *picture.params;
   mb.picture = &picture;
@@ -120,7 +120,7 @@ void begin_picture(SliceMbContext<Pixel>& mb, const EncPicture& picture, const S
 
 template <class Pixel>
 void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pair) {
-  const EncPicture& picture = *mb.picture;
+  const EncoderPicture& picture = *mb.picture;
   const int32_t width = mb.syntax.width;
   const int32_t cell = mb.mbaff ? address >> 1 : address;
   const int column = cell % width, row = cell / width;
@@ -144,7 +144,7 @@ void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pai
 }
 
 template <class Pixel>
-void slice_mb_set_qp(SliceMbContext<Pixel>& mb, int qp) {
+void set_macroblock_qp(SliceMbContext<Pixel>& mb, int qp) {
   const CodingParams& params = *mb.params;
   const InternalSettings& settings = params.settings;
   const bool lossless = params.seq.qpprime_y_zero_transform_bypass_flag;
@@ -219,18 +219,18 @@ BlockLocation locate_in_pairs(const SliceMbContext<Pixel>& mb, int x, int y) {
           static_cast<uint8_t>(location.row >> 2)};
 }
 
-int chroma_qp(const EncPicture& picture, int component, int qp) {
+int chroma_qp(const EncoderPicture& picture, int component, int qp) {
   const PicParams& pps = *picture.pps;
   const int offset = component == 0 ? pps.chroma_qp_index_offset : pps.second_chroma_qp_index_offset;
   const int index = std::clamp(qp + offset, -6 * picture.params->seq.bit_depth_chroma_minus8, kMaxQp);
   return index < 0 ? index : h264::kChromaQp[index];
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                                          \
-  template void begin_picture(SliceMbContext<Pixel>&, const EncPicture&, const SliceTools&, \
-                              const SliceInfo&, int, const SliceSyntax&);                   \
-  template void begin_macroblock(SliceMbContext<Pixel>&, int32_t, bool);                    \
-  template void slice_mb_set_qp(SliceMbContext<Pixel>&, int);                               \
+#define H264OUT_INSTANTIATE(Pixel)                                                              \
+  template void begin_picture(SliceMbContext<Pixel>&, const EncoderPicture&, const SliceTools&, \
+                              const SliceInfo&, int, const SliceSyntax&);                       \
+  template void begin_macroblock(SliceMbContext<Pixel>&, int32_t, bool);                        \
+  template void set_macroblock_qp(SliceMbContext<Pixel>&, int);                                 \
   template BlockLocation locate_in_pairs(const SliceMbContext<Pixel>&, int, int);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

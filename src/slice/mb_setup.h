@@ -6,7 +6,7 @@ namespace h264out {
 
 // Makes the context ready for a slice of a picture. SliceSyntax and records belong to the slice.
 template <class Pixel>
-void begin_picture(SliceMbContext<Pixel>& mb, const EncPicture& picture, const SliceTools& tools,
+void begin_picture(SliceMbContext<Pixel>& mb, const EncoderPicture& picture, const SliceTools& tools,
                    const SliceInfo& slice, int slice_index, const SliceSyntax& syntax);
 
 // Sets position, neighbours, reference lists and source samples of a macroblock. `field_pair` says that its
@@ -16,11 +16,11 @@ void begin_macroblock(SliceMbContext<Pixel>& mb, int32_t address, bool field_pai
 
 // Sets lambdas, thresholds and quantisers, which depend on the QP.
 template <class Pixel>
-void slice_mb_set_qp(SliceMbContext<Pixel>& mb, int qp);
+void set_macroblock_qp(SliceMbContext<Pixel>& mb, int qp);
 
 // QPC of Cb or Cr (component 0 or 1) for a luma QP (8.5.8). It can be below 0 where samples have more than 8
 // bits.
-int chroma_qp(const EncPicture& picture, int component, int qp);
+int chroma_qp(const EncoderPicture& picture, int component, int qp);
 
 template <class Pixel>
 BlockLocation locate_in_pairs(const SliceMbContext<Pixel>& mb, int x, int y);

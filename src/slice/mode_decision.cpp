@@ -15,7 +15,7 @@ namespace {
 
 // Whether parts of the macroblock move so differently that a search for them is worth it.
 template <class Pixel>
-bool mb_partition_search_hint(const SliceMbContext<Pixel>& mb) {
+bool partitions_are_worth_trying(const SliceMbContext<Pixel>& mb) {
   const PlaneGeometry& luma = mb.params->luma;
   const int frame_row = mb.y << mb.field;
   if (!mb.on.fast_sub_blocks || mb.x < 1 || mb.x > luma.aligned_width - 17 || frame_row < 2 ||
@@ -36,25 +36,25 @@ bool mb_partition_search_hint(const SliceMbContext<Pixel>& mb) {
 
 template <class Pixel>
 void decide_inter_fast(SliceMbContext<Pixel>& mb) {
-  if (!mb_decide_inter16x16(mb)) return;
-  mb_code_inter(mb);
-  if (mb.on.sub_blocks != kNoPartitions && mb.luma.best().job.cbp != 0 && mb_partition_search_hint(mb) &&
-      mb_decide_partition_fast(mb))
-    mb_code_inter(mb);
+  if (!decide_16x16_fast(mb)) return;
+  code_inter_candidate(mb);
+  if (mb.on.sub_blocks != kNoPartitions && mb.luma.best().job.cbp != 0 && partitions_are_worth_trying(mb) &&
+      decide_partition_fast(mb))
+    code_inter_candidate(mb);
 }
 
 template <class Pixel>
 void decide_inter_full(SliceMbContext<Pixel>& mb) {
-  if (mb_decide_skip(mb)) mb_code_inter(mb);
-  if (4 * mb.cost_floor <= mb.best_cost && mb_refine_16x16_search(mb)) {
+  if (decide_skip(mb)) code_inter_candidate(mb);
+  if (4 * mb.cost_floor <= mb.best_cost && search_16x16(mb)) {
     for (int list = 0; list < mb.lists(); ++list)
-      if (mb_refine_list(mb, list)) mb_code_inter(mb);
-    if (mb.is_b && mb_decide_bipred16x16(mb)) mb_code_inter(mb);
+      if (decide_unipred_16x16(mb, list)) code_inter_candidate(mb);
+    if (mb.is_b && decide_bipred_16x16(mb)) code_inter_candidate(mb);
   }
-  if (mb.on.sub_blocks == kNoPartitions || mb.cost_floor > mb.best_cost || !mb_partition_search_hint(mb))
+  if (mb.on.sub_blocks == kNoPartitions || mb.cost_floor > mb.best_cost || !partitions_are_worth_trying(mb))
     return;
   for (int shape = mb.on.sub_blocks == kPartitions8x16 ? kPart8x16 : kPart8x8; shape >= kPart16x8; --shape)
-    if (mb_decide_partition(mb, static_cast<PartShape>(shape))) mb_code_inter(mb);
+    if (decide_partition(mb, static_cast<PartShape>(shape))) code_inter_candidate(mb);
 }
 
 template <class Pixel>
@@ -80,7 +80,7 @@ bool intra_is_allowed(const SliceMbContext<Pixel>& mb) {
 
 // After inter prediction, intra candidates are tried only where it did badly.
 template <class Pixel>
-bool mb_intra_worth_trying(const SliceMbContext<Pixel>& mb) {
+bool intra_is_worth_trying(const SliceMbContext<Pixel>& mb) {
   if (!intra_is_allowed(mb)) return false;
   if (!mb.on.fast_intra) return true;
   constexpr uint32_t kFewestIntraBits = 6;  // that an intra macroblock takes
@@ -128,8 +128,8 @@ ChromaCost decide_intra_chroma(SliceMbContext<Pixel>& mb) {
   const uint8_t chroma_set = mb.quant_chroma[0].chroma_set;
   if (mb.params->settings.UseScalingMatrix != 0)
     for (QuantParams& quant : mb.quant_chroma) quant.chroma_set = 0;
-  mb_chroma_intra_decide(mb);
-  const ChromaCost cost = mb_chroma_cost(mb, true);
+  choose_chroma_mode(mb);
+  const ChromaCost cost = measure_chroma(mb, true);
   for (QuantParams& quant : mb.quant_chroma) quant.chroma_set = chroma_set;
   return cost;
 }
@@ -139,17 +139,16 @@ void decide_intra_luma(SliceMbContext<Pixel>& mb, const IntraKinds& kinds, const
   if (mb.on.fast_intra && mb.best_bits < 2 * chroma.bits) return;
   if (kinds.whole) {
     constexpr int kRatio = 24;
-    const bool close = !mb_intra16x16_decide(mb) || mb_evaluate_candidate(mb, kMbI16x16, chroma, kRatio);
+    const bool close = !choose_intra_16x16(mb) || evaluate_candidate(mb, kMbI16x16, chroma, kRatio);
     if (mb.on.fast_intra && !close && neighbours_are_inter(mb)) return;
   }
   // Smaller blocks are tried as long as there are levels to save.
   const auto hopeless = [&] {
     return mb.on.fast_intra && mb.best_bits < kNoCost && mb.luma.best().job.cbp == 0;
   };
-  if (kinds.of8x8 && !hopeless() && mb_intra_nxn_decide<Pixel, 8>(mb))
-    mb_evaluate_candidate(mb, kMbINxN | kMbTransform8x8, chroma);
-  if (kinds.of4x4 && !hopeless() && mb_intra_nxn_decide<Pixel, 4>(mb))
-    mb_evaluate_candidate(mb, kMbINxN, chroma);
+  if (kinds.of8x8 && !hopeless() && choose_intra_nxn<Pixel, 8>(mb))
+    evaluate_candidate(mb, kMbINxN | kMbTransform8x8, chroma);
+  if (kinds.of4x4 && !hopeless() && choose_intra_nxn<Pixel, 4>(mb)) evaluate_candidate(mb, kMbINxN, chroma);
 }
 
 template <class Pixel>
@@ -163,8 +162,8 @@ void decide_intra(SliceMbContext<Pixel>& mb, IntraKinds kinds) {
 
 // For pictures that are too large at any QP: every macroblock is skipped.
 template <class Pixel>
-void mb_code_skip_only(SliceMbContext<Pixel>& mb) {
-  mb_predict_skip_direct(mb);
+void code_skip_only(SliceMbContext<Pixel>& mb) {
+  predict_skip_direct(mb);
   take_prediction(mb);
   if (mb.chroma_format != kChroma400) {
     predict_candidate_chroma(mb);
@@ -174,28 +173,28 @@ void mb_code_skip_only(SliceMbContext<Pixel>& mb) {
       std::copy_n(plane.pred, mb.chroma_width() * mb.chroma_height(), plane.recon);
   }
   mb.rate_trial = mb.rate_start;
-  mb_keep_if_better(mb, kMbSkip, 0, 0);
+  keep_if_better(mb, kMbSkip, 0, 0);
   mb.chroma.keep();
   mb.inter.keep();
 }
 
 // For such pictures in I slices, where nothing can be skipped: the first allowed kind is taken without trial.
 template <class Pixel>
-void mb_code_intra_only(SliceMbContext<Pixel>& mb) {
+void code_intra_only(SliceMbContext<Pixel>& mb) {
   decide_intra_chroma(mb);
   const IntraKinds kinds = usable(mb, {mb.on.intra16x16, mb.on.intra8x8, mb.on.intra4x4});
-  const uint32_t type = kinds.whole && mb_intra16x16_decide(mb)            ? uint32_t{kMbI16x16}
-                        : kinds.of8x8 && mb_intra_nxn_decide<Pixel, 8>(mb) ? kMbINxN | kMbTransform8x8
-                        : kinds.of4x4 && mb_intra_nxn_decide<Pixel, 4>(mb) ? uint32_t{kMbINxN}
-                                                                           : 0;
+  const uint32_t type = kinds.whole && choose_intra_16x16(mb)           ? uint32_t{kMbI16x16}
+                        : kinds.of8x8 && choose_intra_nxn<Pixel, 8>(mb) ? kMbINxN | kMbTransform8x8
+                        : kinds.of4x4 && choose_intra_nxn<Pixel, 4>(mb) ? uint32_t{kMbINxN}
+                                                                        : 0;
   mb.rate_trial = mb.rate_start;
-  if (type != 0 && mb_keep_if_better(mb, type, 0, 0)) mb.chroma.keep();
+  if (type != 0 && keep_if_better(mb, type, 0, 0)) mb.chroma.keep();
 }
 
 }  // namespace
 
 template <class Pixel>
-void slice_mb_decide(SliceMbContext<Pixel>& mb) {
+void decide_macroblock(SliceMbContext<Pixel>& mb) {
   mb.best_type = 0;
   mb.has_rivals = true;
   mb.best_cost = kNoCandidate;
@@ -207,20 +206,20 @@ void slice_mb_decide(SliceMbContext<Pixel>& mb) {
 
   const bool inter = mb.lists() > 0;
   if (inter) begin_search(mb);
-  if (mb.picture->skip_picture && inter) return mb_code_skip_only(mb);
+  if (mb.picture->skip_picture && inter) return code_skip_only(mb);
   if (mb.picture->skip_picture) {
-    mb_code_intra_only(mb);
+    code_intra_only(mb);
   } else {
     const bool free_choice = inter && !mb.force_intra;
     if (free_choice) decide_inter(mb);
-    if (!free_choice || mb_intra_worth_trying(mb))
+    if (!free_choice || intra_is_worth_trying(mb))
       decide_intra(mb, {mb.on.intra16x16, mb.on.intra8x8, mb.on.intra4x4});
   }
   // If none of the allowed kinds was possible here, one that always is possible is taken.
   if (mb.best_type == 0) decide_intra(mb, {.whole = true, .of8x8 = false, .of4x4 = false});
 }
 
-template void slice_mb_decide(SliceMbContext<uint8_t>&);
-template void slice_mb_decide(SliceMbContext<uint16_t>&);
+template void decide_macroblock(SliceMbContext<uint8_t>&);
+template void decide_macroblock(SliceMbContext<uint16_t>&);
 
 }  // namespace h264out

@@ -8,11 +8,11 @@ namespace h264out {
 
 // For the macroblock as a whole, they are the vectors of its neighbours, scaled for references further away.
 template <class Pixel>
-void me_candidates_init_16x16(SliceMbContext<Pixel>& mb);
+void choose_16x16_candidates(SliceMbContext<Pixel>& mb);
 
 // For its partitions, the vector that was found for the macroblock as a whole is one of them, too.
 template <class Pixel>
-void me_candidates_init_partition(SliceMbContext<Pixel>& mb);
+void choose_partition_candidates(SliceMbContext<Pixel>& mb);
 
 // The number of past pictures in list 0 or of future pictures in list 1, in frames or in fields as the
 // macroblock counts them.

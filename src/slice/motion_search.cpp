@@ -4,8 +4,8 @@ namespace h264out {
 namespace {
 
 template <class Pixel>
-void me_check_candidates(VectorSearch<Pixel>& search, const SliceMbContext<Pixel>& mb,
-                         const IntegerSearch<Pixel>& where, const SearchCandidates& candidates) {
+void check_candidates(VectorSearch<Pixel>& search, const SliceMbContext<Pixel>& mb,
+                      const IntegerSearch<Pixel>& where, const SearchCandidates& candidates) {
   for (int i = 0; i < candidates.count; ++i) {
     search.test(candidates.vector[i]);
     if (search.cost() < where.early_stop) return;
@@ -57,9 +57,9 @@ void begin_search(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-uint32_t me_integer_search(const SliceMbContext<Pixel>& mb, const Part& part,
-                           const IntegerSearch<Pixel>& where, const SearchCandidates& candidates,
-                           uint16_t part_minima[8], MotionVector& best) {
+uint32_t find_integer_vector(const SliceMbContext<Pixel>& mb, const Part& part,
+                             const IntegerSearch<Pixel>& where, const SearchCandidates& candidates,
+                             uint16_t part_minima[8], MotionVector& best) {
   const bool records_parts = part.is_whole() && mb.on.sub_blocks != kNoPartitions;
   VectorSearch<Pixel> search(*mb.pixel, where.window,
                              {.source = mb.source[0] + part.at(),
@@ -71,7 +71,7 @@ uint32_t me_integer_search(const SliceMbContext<Pixel>& mb, const Part& part,
                               .row_costs = where.vector_costs - where.predictor.y,
                               .cost_shift = mb.params->seq.bit_depth_luma_minus8,
                               .part_minima = records_parts ? part_minima : nullptr});
-  me_check_candidates(search, mb, where, candidates);
+  check_candidates(search, mb, where, candidates);
   if (search.cost() >= where.early_stop) {
     // Where the candidates agree with the predictor, the best vector is near.
     constexpr int kNear = 10, kMaxPasses = 8;
@@ -89,11 +89,11 @@ uint32_t me_integer_search(const SliceMbContext<Pixel>& mb, const Part& part,
   return search.cost() - search.vector_cost(best);
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                                                       \
-  template void begin_search(SliceMbContext<Pixel>&);                                                    \
-  template uint32_t me_integer_search(const SliceMbContext<Pixel>&, const Part&,                         \
-                                      const IntegerSearch<Pixel>&, const SearchCandidates&, uint16_t[8], \
-                                      MotionVector&);
+#define H264OUT_INSTANTIATE(Pixel)                                                                         \
+  template void begin_search(SliceMbContext<Pixel>&);                                                      \
+  template uint32_t find_integer_vector(const SliceMbContext<Pixel>&, const Part&,                         \
+                                        const IntegerSearch<Pixel>&, const SearchCandidates&, uint16_t[8], \
+                                        MotionVector&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -22,8 +22,8 @@ struct IntegerSearch {
 // Finds the whole-sample vector with the smallest cost, and returns its sum of absolute differences. A search
 // for the macroblock as a whole lowers `part_minima` to those of its parts, as sad_with_part_minima does.
 template <class Pixel>
-uint32_t me_integer_search(const SliceMbContext<Pixel>& mb, const Part& part,
-                           const IntegerSearch<Pixel>& search, const SearchCandidates& candidates,
-                           uint16_t part_minima[8], MotionVector& best);
+uint32_t find_integer_vector(const SliceMbContext<Pixel>& mb, const Part& part,
+                             const IntegerSearch<Pixel>& search, const SearchCandidates& candidates,
+                             uint16_t part_minima[8], MotionVector& best);
 
 }  // namespace h264out

@@ -79,7 +79,7 @@ void locate_colocated(const SliceMbContext<Pixel>& mb, const DpbPicture& picture
 
 // colZeroFlag (8.4.1.2.2) of a quadrant.
 template <class Pixel>
-bool mb_direct_colocated_is_still(const SliceMbContext<Pixel>& mb, int quadrant) {
+bool colocated_is_still(const SliceMbContext<Pixel>& mb, int quadrant) {
   const DpbPicture& picture = *mb.refs->list[1][0];
   int32_t address = mb.address;
   int row = quadrant >> 1;
@@ -114,7 +114,7 @@ void read_neighbour_motion(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-void mb_mv_pred_block(SliceMbContext<Pixel>& mb, const Motion& decided, const Part& part) {
+void predict_vectors(SliceMbContext<Pixel>& mb, const Motion& decided, const Part& part) {
   for (int list = 0; list < mb.lists(); ++list) {
     const PartNeighbours neighbours = neighbours_of(mb, decided, part, list);
     for (int ref = 0; ref < mb.refs->count[list]; ++ref) mb.predictor[list][ref] = neighbours.predict(ref);
@@ -122,7 +122,7 @@ void mb_mv_pred_block(SliceMbContext<Pixel>& mb, const Motion& decided, const Pa
 }
 
 template <class Pixel>
-bool mb_mv_pred_pskip(SliceMbContext<Pixel>& mb) {
+bool derive_p_skip(SliceMbContext<Pixel>& mb) {
   const auto still = [](const NeighbourMotion& n) {
     return !n.available || (n.ref == 0 && n.mv == MotionVector{});
   };
@@ -134,7 +134,7 @@ bool mb_mv_pred_pskip(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool mb_mv_pred_bdirect(SliceMbContext<Pixel>& mb) {
+bool derive_b_direct(SliceMbContext<Pixel>& mb) {
   int ref[2];
   MotionVector vector[2] = {};
   for (int list = 0; list < 2; ++list) {
@@ -148,7 +148,7 @@ bool mb_mv_pred_bdirect(SliceMbContext<Pixel>& mb) {
   }
   bool still[4] = {};
   if (ref[0] == 0 || ref[1] == 0)
-    for (int q = 0; q < 4; ++q) still[q] = mb_direct_colocated_is_still(mb, q);
+    for (int q = 0; q < 4; ++q) still[q] = colocated_is_still(mb, q);
   for (int list = 0; list < 2; ++list) {
     bool moves = false;
     for (int q = 0; q < 4; ++q) {
@@ -162,11 +162,11 @@ bool mb_mv_pred_bdirect(SliceMbContext<Pixel>& mb) {
   return true;
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                                    \
-  template void read_neighbour_motion(SliceMbContext<Pixel>&);                        \
-  template void mb_mv_pred_block(SliceMbContext<Pixel>&, const Motion&, const Part&); \
-  template bool mb_mv_pred_pskip(SliceMbContext<Pixel>&);                             \
-  template bool mb_mv_pred_bdirect(SliceMbContext<Pixel>&);
+#define H264OUT_INSTANTIATE(Pixel)                                                   \
+  template void read_neighbour_motion(SliceMbContext<Pixel>&);                       \
+  template void predict_vectors(SliceMbContext<Pixel>&, const Motion&, const Part&); \
+  template bool derive_p_skip(SliceMbContext<Pixel>&);                               \
+  template bool derive_b_direct(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -53,7 +53,7 @@ class ReferenceLoop {
   void search_list(int list, int last, Match& best) {
     last = last_reference(list, last);
     for (int ref = 0; ref <= last; ++ref)
-      if (me_search_partition(list, ref, best)) return;
+      if (search_reference(list, ref, best)) return;
   }
 
   // The last reference that is worth a search.
@@ -68,7 +68,7 @@ class ReferenceLoop {
   }
 
   // Returns whether the match is so good that further references need no search.
-  bool me_search_partition(int list, int ref, Match& best) {
+  bool search_reference(int list, int ref, Match& best) {
     if (mb_.params->settings.ConstrainedME != 0 && mb_.is_p &&
         mb_.refs->list[list][ref]->type == kPictureBRef)
       return false;
@@ -89,10 +89,10 @@ class ReferenceLoop {
 
     Match match;
     match.ref = ref;
-    match.distortion = me_integer_search<Pixel>(mb_, part_,
-                                                {searched_plane(mb_, list, ref) + at, vector_costs_, window,
-                                                 predictor, early_stop, needs_coarse_grid(ref)},
-                                                candidates, part_minima_, match.vector);
+    match.distortion = find_integer_vector<Pixel>(mb_, part_,
+                                                  {searched_plane(mb_, list, ref) + at, vector_costs_, window,
+                                                   predictor, early_stop, needs_coarse_grid(ref)},
+                                                  candidates, part_minima_, match.vector);
     if (part_.is_whole()) record_parts(list, ref, match.distortion);
 
     if (best.ref >= 0 && match.distortion >= second_.cost()) return false;
@@ -151,11 +151,11 @@ class ReferenceLoop {
 }  // namespace
 
 template <class Pixel>
-void me_motion_search(SliceMbContext<Pixel>& mb, const Part& part, Match found[2]) {
+void search_partition(SliceMbContext<Pixel>& mb, const Part& part, Match found[2]) {
   ReferenceLoop<Pixel>(mb, part).run(found);
 }
 
-template void me_motion_search(SliceMbContext<uint8_t>&, const Part&, Match[2]);
-template void me_motion_search(SliceMbContext<uint16_t>&, const Part&, Match[2]);
+template void search_partition(SliceMbContext<uint8_t>&, const Part&, Match[2]);
+template void search_partition(SliceMbContext<uint16_t>&, const Part&, Match[2]);
 
 }  // namespace h264out

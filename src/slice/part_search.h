@@ -8,6 +8,6 @@ namespace h264out {
 // mb.predictor holds the partition's predictors, and mb.candidates the vectors to begin with. The macroblock
 // as a whole has to be searched first: that shows which references are worth a search for its parts.
 template <class Pixel>
-void me_motion_search(SliceMbContext<Pixel>& mb, const Part& part, Match found[2]);
+void search_partition(SliceMbContext<Pixel>& mb, const Part& part, Match found[2]);
 
 }  // namespace h264out

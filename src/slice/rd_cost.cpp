@@ -59,7 +59,7 @@ LevelGroups level_groups(const SliceMbContext<Pixel>& mb, uint32_t type) {
 
 // `known_cost` is that of the errors and of the chroma bits.
 template <class Pixel>
-uint32_t mb_estimate_bits(const SliceMbContext<Pixel>& mb, uint32_t type, uint32_t known_cost) {
+uint32_t estimate_bits(const SliceMbContext<Pixel>& mb, uint32_t type, uint32_t known_cost) {
   if ((type & kMbSkip) != 0) return 1;
   const uint32_t header = header_cost(mb, type);
   if (mb.best_cost < mb.lambda_mode * (header / 2) + known_cost) return header / 2;
@@ -67,7 +67,7 @@ uint32_t mb_estimate_bits(const SliceMbContext<Pixel>& mb, uint32_t type, uint32
 }
 
 template <class Pixel>
-uint32_t mb_estimate_chroma_bits(const SliceMbContext<Pixel>& mb, bool with_mode) {
+uint32_t estimate_chroma_bits(const SliceMbContext<Pixel>& mb, bool with_mode) {
   const ChromaCandidate<Pixel>& chroma = mb.chroma.trial();
   return (mb.residual->chroma_bits(chroma.job, 2 << mb.chroma_format) +
           (with_mode ? 4 * ue_bits(chroma.intra_mode) : 0)) /
@@ -85,7 +85,7 @@ uint32_t bits_of_loser(const SliceMbContext<Pixel>& mb, uint32_t distortion, int
 }
 
 template <class Pixel>
-uint32_t mb_trial_code_bits(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t enough_bits) {
+uint32_t trial_code_bits(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t enough_bits) {
   int16_t levels[kMbCoeffs444];
   MbInfo info;
   write_syntax(mb, CodedCandidate<Pixel>{type, mb.luma.trial(), mb.chroma.trial(), mb.inter.trial()}, info,
@@ -127,20 +127,20 @@ uint32_t cost_of(const SliceMbContext<Pixel>& mb, uint32_t bits, uint32_t distor
 }  // namespace
 
 template <class Pixel>
-ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>& mb, bool with_mode) {
+ChromaCost measure_chroma(const SliceMbContext<Pixel>& mb, bool with_mode) {
   if (mb.chroma_format == kChroma400) return {};
   const int width = mb.chroma_width(), height = mb.chroma_height();
   ChromaCost cost;
   for (int c = 0; c < 2 && mb.has_rivals; ++c)
     cost.distortion += mb.pixel->ssd.strided[width >> 3](
         mb.source[c + 1], mb.chroma.trial().job.plane[c].recon, width, width, height);
-  if (!mb.on.trial_coding) cost.bits = mb_estimate_chroma_bits(mb, with_mode);
+  if (!mb.on.trial_coding) cost.bits = estimate_chroma_bits(mb, with_mode);
   return cost;
 }
 
 template <class Pixel>
 uint32_t least_level_cost(const SliceMbContext<Pixel>& mb) {
-  BlkCodeJob<Pixel> job = {};
+  BlockCodeJob<Pixel> job = {};
   job.ac_levels[0] = 1;
   job.cbp = 1;
   job.nz_mask = 1 << 15;
@@ -149,7 +149,7 @@ uint32_t least_level_cost(const SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma) {
+bool skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chroma) {
   if (mb.on.trial_coding) return false;
   const uint32_t luma = mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.pred);
   const uint32_t skipped = cost_of(mb, 0, with_grain_penalty(mb, kMbSkip, luma) + chroma.distortion);
@@ -161,7 +161,7 @@ bool mb_skip_beats_levels(const SliceMbContext<Pixel>& mb, const ChromaCost& chr
 
 template <class Pixel>
 void take_prediction(SliceMbContext<Pixel>& mb) {
-  BlkCodeJob<Pixel>& job = mb.luma.trial().job;
+  BlockCodeJob<Pixel>& job = mb.luma.trial().job;
   job.cbp = 0;
   job.nz_mask = 0;
   job.dc_nonzero = false;
@@ -169,8 +169,7 @@ void take_prediction(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, uint32_t distortion,
-                       int ratio) {
+bool keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, uint32_t distortion, int ratio) {
   const uint32_t cost = cost_of(mb, bits, distortion);
   if (mb.best_cost <= cost) return mb.best_cost > uint64_t{cost} * static_cast<uint32_t>(ratio) / 32;
   mb.luma.keep();
@@ -183,7 +182,7 @@ bool mb_keep_if_better(SliceMbContext<Pixel>& mb, uint32_t type, uint32_t bits, 
 }
 
 template <class Pixel>
-bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma, int ratio) {
+bool evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const ChromaCost& chroma, int ratio) {
   const uint32_t luma =
       mb.has_rivals ? mb.pixel->ssd.packed[kWidth16](mb.source[0], mb.luma.trial().job.recon) : 0;
   const uint32_t distortion = with_grain_penalty(mb, type, luma) + chroma.distortion;
@@ -191,17 +190,17 @@ bool mb_evaluate_candidate(SliceMbContext<Pixel>& mb, uint32_t type, const Chrom
   if (mb.best_cost <= known_cost + mb.cost_floor) return false;
 
   const uint32_t bits =
-      chroma.bits + (mb.on.trial_coding ? mb_trial_code_bits(mb, type, bits_of_loser(mb, distortion, ratio))
-                                        : mb_estimate_bits(mb, type, known_cost));
-  return mb_keep_if_better(mb, type, bits, distortion, ratio);
+      chroma.bits + (mb.on.trial_coding ? trial_code_bits(mb, type, bits_of_loser(mb, distortion, ratio))
+                                        : estimate_bits(mb, type, known_cost));
+  return keep_if_better(mb, type, bits, distortion, ratio);
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                                               \
-  template ChromaCost mb_chroma_cost(const SliceMbContext<Pixel>&, bool);                        \
-  template bool mb_evaluate_candidate(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, int); \
-  template bool mb_keep_if_better(SliceMbContext<Pixel>&, uint32_t, uint32_t, uint32_t, int);    \
-  template uint32_t least_level_cost(const SliceMbContext<Pixel>&);                              \
-  template bool mb_skip_beats_levels(const SliceMbContext<Pixel>&, const ChromaCost&);           \
+#define H264OUT_INSTANTIATE(Pixel)                                                            \
+  template ChromaCost measure_chroma(const SliceMbContext<Pixel>&, bool);                     \
+  template bool evaluate_candidate(SliceMbContext<Pixel>&, uint32_t, const ChromaCost&, int); \
+  template bool keep_if_better(SliceMbContext<Pixel>&, uint32_t, uint32_t, uint32_t, int);    \
+  template uint32_t least_level_cost(const SliceMbContext<Pixel>&);                           \
+  template bool skip_beats_levels(const SliceMbContext<Pixel>&, const ChromaCost&);           \
   template void take_prediction(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

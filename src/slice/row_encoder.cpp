@@ -28,9 +28,9 @@ int mapped_qp(const SliceMbContext<Pixel>& mb, int column, int row) {
 // sent as it is.
 template <class Pixel>
 void decide_without_loss(SliceMbContext<Pixel>& mb) {
-  slice_mb_set_qp(mb, 0);
-  slice_mb_decide(mb);
-  const BlkCodeJob<Pixel>& luma = mb.luma.best().job;
+  set_macroblock_qp(mb, 0);
+  decide_macroblock(mb);
+  const BlockCodeJob<Pixel>& luma = mb.luma.best().job;
   const ChromaCodeJob<Pixel>& chroma = mb.chroma.best().job;
   const int chroma_samples = mb.chroma_format != kChroma400 ? mb.chroma_width() * mb.chroma_height() : 0;
   bool exact = luma.cbp == 0 && !luma.dc_nonzero && std::equal(luma.recon, luma.recon + 256, mb.source[0]);
@@ -58,8 +58,8 @@ uint32_t bits_to_cap(const SliceMbContext<Pixel>& mb) {
 template <class Pixel>
 void decide_under_cap(SliceMbContext<Pixel>& mb, int qp) {
   for (;;) {
-    slice_mb_set_qp(mb, qp);
-    slice_mb_decide(mb);
+    set_macroblock_qp(mb, qp);
+    decide_macroblock(mb);
     const uint32_t bits = bits_to_cap(mb);
     if (bits <= mb.bit_cap || mb.qp == kMaxQp || mb.picture->skip_picture) return;
     // The further above the cap, the larger the step.

@@ -42,8 +42,8 @@ struct MbRecords {
 // What a slice tells the loop.
 struct SliceReport {
   uint64_t bits = 0;           // of the final coding of all macroblocks, as the analysis measured them
-  RcSliceStats analysis;       // min_qp, max_qp and qp_sum only
-  RcSliceStats entropy;        // counted while writing
+  SliceStats analysis;         // min_qp, max_qp and qp_sum only
+  SliceStats entropy;          // counted while writing
   uint64_t bins = 0;           // CABAC bins written
   bool reconstructed = false;  // the loop filter has finished the picture
 };
@@ -52,14 +52,14 @@ struct SliceReport {
 // two passes: analyse() decides and reconstructs every macroblock, write() turns the decisions into slice
 // data. The loop may ask for analyse() again, at another QP, before or after write(); nothing of an earlier
 // pass shows in the next.
-class SliceCtx {
+class SliceContext {
  public:
   // Throws std::bad_alloc. All arguments outlive the slice.
-  SliceCtx(const CodingParams& params, const SliceInfo& division, int index, const MbRecords& records,
-           SharedThreadPool& pool, CpuLevel level, std::pmr::memory_resource* memory);
-  ~SliceCtx();
-  SliceCtx(const SliceCtx&) = delete;
-  SliceCtx& operator=(const SliceCtx&) = delete;
+  SliceContext(const CodingParams& params, const SliceInfo& division, int index, const MbRecords& records,
+               SharedThreadPool& pool, CpuLevel level, std::pmr::memory_resource* memory);
+  ~SliceContext();
+  SliceContext(const SliceContext&) = delete;
+  SliceContext& operator=(const SliceContext&) = delete;
 
   // Both run as pool tasks, one at a time for a slice; the slices of a picture run side by side. The
   // picture's references, QP, QP map and parameters are final, and its recon is written by analyse() alone.
@@ -67,9 +67,9 @@ class SliceCtx {
   //
   // With `follow_analysis`, rows that are analysed are also written, and filtered if the slice is the whole
   // picture, while later ones are still analysed. That is in vain if the analysis has to be repeated.
-  void analyse(const EncPicture& picture, const SliceTools& tools, bool follow_analysis = true);
+  void analyse(const EncoderPicture& picture, const SliceTools& tools, bool follow_analysis = true);
   // Writes what analyse() has not written yet; once for each analyse().
-  void write(const EncPicture& picture);
+  void write(const EncoderPicture& picture);
 
   const SliceInfo& info() const { return info_; }
   const SliceReport& report() const { return report_; }
@@ -82,17 +82,17 @@ class SliceCtx {
   class RowFinisher;
 
   template <class Pixel>
-  void analyse_rows(const EncPicture& picture, const SliceTools& tools, bool follow_analysis,
+  void analyse_rows(const EncoderPicture& picture, const SliceTools& tools, bool follow_analysis,
                     Contexts<Pixel>& contexts);
   template <class Pixel>
   Owned<SliceMbContext<Pixel>> make_context() const;
-  void start(const EncPicture& picture);
+  void start(const EncoderPicture& picture);
   int32_t first_mb_of_row(const CodingParams& params, int row) const;
   // Fills in a row that begins with `qp`: the whole row, or the macroblocks up to the first one that sends a
   // QP of its own. Returns the last QP that was sent there, if there is one.
-  std::optional<int> fill_filter_info(const EncPicture& picture, int slice_row, int qp, bool whole_row);
-  void begin_writing(const EncPicture& picture);
-  void write_row(const EncPicture& picture, int row);
+  std::optional<int> fill_filter_info(const EncoderPicture& picture, int slice_row, int qp, bool whole_row);
+  void begin_writing(const EncoderPicture& picture);
+  void write_row(const EncoderPicture& picture, int row);
   int16_t* levels_of_row(int row) { return levels_.data() + static_cast<size_t>(row) * levels_per_row_; }
 
   const int index_;

@@ -262,14 +262,14 @@ class Refinement {
 }  // namespace
 
 template <class Pixel>
-uint32_t mb_subpel_cost(SliceMbContext<Pixel>& mb, const Part& part, int list, Match& match) {
+uint32_t refine_match(SliceMbContext<Pixel>& mb, const Part& part, int list, Match& match) {
   if (match.ref < 0) return kNoCost;
   Refinement<Pixel>(mb, part, list, match).run();
   return match.cost();
 }
 
 template <class Pixel>
-uint32_t mb_inter_pred_cost(SliceMbContext<Pixel>& mb, const Part& part, const Match (&matches)[2]) {
+uint32_t bipred_cost(SliceMbContext<Pixel>& mb, const Part& part, const Match (&matches)[2]) {
   if (matches[0].ref < 0 || matches[1].ref < 0) return kNoCost;
   const MotionVector vectors[2] = {matches[0].vector, matches[1].vector};
   const int refs[2] = {matches[0].ref, matches[1].ref};
@@ -284,9 +284,9 @@ uint32_t mb_inter_pred_cost(SliceMbContext<Pixel>& mb, const Part& part, const M
   return distortion + matches[0].vector_cost + matches[1].vector_cost;
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                                    \
-  template uint32_t mb_subpel_cost(SliceMbContext<Pixel>&, const Part&, int, Match&); \
-  template uint32_t mb_inter_pred_cost(SliceMbContext<Pixel>&, const Part&, const Match(&)[2]);
+#define H264OUT_INSTANTIATE(Pixel)                                                  \
+  template uint32_t refine_match(SliceMbContext<Pixel>&, const Part&, int, Match&); \
+  template uint32_t bipred_cost(SliceMbContext<Pixel>&, const Part&, const Match(&)[2]);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

@@ -7,10 +7,10 @@ namespace h264out {
 // Refines a whole-sample match to the fractions that are allowed, and measures it with the picture's metric.
 // Leaves its prediction in mb.prediction[list]. Returns its cost, or kNoCost without a match.
 template <class Pixel>
-uint32_t mb_subpel_cost(SliceMbContext<Pixel>& mb, const Part& part, int list, Match& match);
+uint32_t refine_match(SliceMbContext<Pixel>& mb, const Part& part, int list, Match& match);
 
 // Returns the cost of the prediction from both refined matches, and leaves it in mb.prediction[2].
 template <class Pixel>
-uint32_t mb_inter_pred_cost(SliceMbContext<Pixel>& mb, const Part& part, const Match (&matches)[2]);
+uint32_t bipred_cost(SliceMbContext<Pixel>& mb, const Part& part, const Match (&matches)[2]);
 
 }  // namespace h264out

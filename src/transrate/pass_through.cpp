@@ -14,8 +14,8 @@ constexpr size_t kLongestHeader = 4096;
 
 void append_unit(std::span<const uint8_t> unit, BitWriter& out) {
   const uint8_t begin[] = {0, 0, 0, 1, static_cast<uint8_t>(unit[0] & 0x7F)};  // forbidden_zero_bit is 0
-  bits_put_bytes(out, begin);
-  bits_put_bytes(out, unit.subspan(1));
+  put_bytes(out, begin);
+  put_bytes(out, unit.subspan(1));
 }
 
 }  // namespace
@@ -29,7 +29,7 @@ PassThrough::PassThrough(double frame_rate, std::pmr::memory_resource* memory)
       last_{.nal = {}, .rbsp = std::pmr::vector<uint8_t>(memory)} {}
 
 const char* PassThrough::take(std::span<const uint8_t> unit) {
-  if (std::exchange(complete_, false)) bits_reset(run_);
+  if (std::exchange(complete_, false)) clear_bits(run_);
   picture_.reset();
   const char* const reason = add(unit);
   if (reason != nullptr) drop_picture();
@@ -37,8 +37,8 @@ const char* PassThrough::take(std::span<const uint8_t> unit) {
 }
 
 void PassThrough::drop_picture() {
-  bits_reset(run_);
-  bits_put_bytes(run_, new_sets_.bytes());
+  clear_bits(run_);
+  put_bytes(run_, new_sets_.bytes());
   complete_ = false;
   dropping_ = true;
 }
@@ -55,7 +55,7 @@ const char* PassThrough::add(std::span<const uint8_t> unit) {
       if (const char* reason = read_slice(unit)) return reason;
       if (dropping_) return nullptr;
       complete_ = true;
-      bits_reset(new_sets_);
+      clear_bits(new_sets_);
       break;
     case kNalSps:
     case kNalPps: {
@@ -89,16 +89,16 @@ const char* PassThrough::add(std::span<const uint8_t> unit) {
 void PassThrough::add_in_front(std::span<const uint8_t> delimiter) {
   const std::span<const uint8_t> waiting = run_.bytes();
   slice_.rbsp.assign(waiting.begin(), waiting.end());
-  bits_reset(run_);
+  clear_bits(run_);
   append_unit(delimiter, run_);
-  bits_put_bytes(run_, slice_.rbsp);
+  put_bytes(run_, slice_.rbsp);
 }
 
 void PassThrough::finish() {
-  if (std::exchange(complete_, false)) bits_reset(run_);
+  if (std::exchange(complete_, false)) clear_bits(run_);
   picture_.reset();
-  if (dropping_) bits_reset(run_);
-  bits_reset(new_sets_);
+  if (dropping_) clear_bits(run_);
+  clear_bits(new_sets_);
   complete_ = run_.bytes_written() > 0;
   has_last_ = delimited_ = awaits_second_field_ = false;
   numbers_.begin_run();

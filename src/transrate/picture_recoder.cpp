@@ -128,12 +128,12 @@ PictureReport PictureRecoder::CoderOf<Pixel>::recode(StreamPicture& picture, con
   RecodeMbFeedback feedback(targets, picture.width, macroblocks);
   for (const StreamSlice& slice : picture.slices) {
     code_slice(slice, feedback, scratch);
-    nal_write_unit(scratch.bytes(), out, slice.nal);
+    write_nal_unit(scratch.bytes(), out, slice.nal);
   }
   if (targets.cabac) {
-    const size_t least = nal_min_slice_bytes(cabac_bins_, static_cast<uint32_t>(macroblocks),
-                                             static_cast<uint32_t>(raw_mb_bits(*picture.slices[0].seq)));
-    nal_append_cabac_zero_words(out, begin_bytes + 4 * picture.slices.size() + least, 1);
+    const size_t least = min_slice_bytes(cabac_bins_, static_cast<uint32_t>(macroblocks),
+                                         static_cast<uint32_t>(raw_mb_bits(*picture.slices[0].seq)));
+    append_cabac_zero_words(out, begin_bytes + 4 * picture.slices.size() + least, 1);
   }
   for (const PlaneSet set : {kInputPlanes, kOutputPlanes})
     if (rebuilds(set)) filter_planes<Pixel>(filter_, set, pool_, level_, memory_);
@@ -152,8 +152,8 @@ void PictureRecoder::CoderOf<Pixel>::code_slice(const StreamSlice& slice, Recode
   pic.entropy_coding_mode_flag = targets_.cabac;
   SliceHeaderFields header = slice.header;
   header.one_slice_type = false;
-  bits_reset(scratch);
-  nal_write_slice_header(scratch, header, *slice.seq, pic, slice.nal);
+  clear_bits(scratch);
+  write_slice_header(scratch, header, *slice.seq, pic, slice.nal);
 
   SliceDataWriter writer(output_syntax(*picture_, slice, targets_.cabac), scratch);
   running_qp_ = slice.qp;

@@ -96,7 +96,7 @@ std::span<const uint8_t> Recoder::code(const StreamTiming& timing, uint32_t idr_
   for (const StreamReferences::Fill& fill : reader_.fills()) recoder_.copy_frame(fill.to, fill.from);
   reader_.fills().clear();
 
-  bits_reset(unit_);
+  clear_bits(unit_);
   headers_.write(picture, timing, unit_);
   const TransrateRate::Picture sizes = {.type = picture.slices.front().header.slice_type,
                                         .field = info_.field,
@@ -110,7 +110,7 @@ std::span<const uint8_t> Recoder::code(const StreamTiming& timing, uint32_t idr_
   const PictureReport report = recoder_.recode(picture, targets, rbsp_, unit_);
   const int64_t stuffing = rate_.end_picture(sizes, report.slice_bits, report.delta_sum);
   constexpr int64_t kSmallestFiller = 6;
-  if (stuffing > 0) nal_write_filler(unit_, static_cast<size_t>(std::max(stuffing, kSmallestFiller)), true);
+  if (stuffing > 0) write_filler_unit(unit_, static_cast<size_t>(std::max(stuffing, kSmallestFiller)), true);
 
   if (numbers_.begins() || (picture.reference && restarts_counts(picture.slices.front().header))) ++epoch_;
   const StreamFrame& frame = *picture.frame;

@@ -53,7 +53,7 @@ class MultipassTest : public testing::Test {
 
   void add_pictures(int count) {
     for (int i = 0; i < count; ++i) {
-      RcStatsRecord record;
+      StatsRecord record;
       record.number = i;
       record.duration = 2;
       multipass_.statistics()->add(record);

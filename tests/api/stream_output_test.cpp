@@ -30,7 +30,7 @@ class StreamOutputTest : public testing::Test {
     record.picture_type = kPictureP;
     record.has_sps = record.has_pps = with_parameter_sets;
     ++statistics_.frames_coded;
-    return output_.OnCodedPicture(record);
+    return output_.on_coded_picture(record);
   }
 
   std::vector<uint32_t> ids() const {
@@ -85,7 +85,7 @@ TEST_F(StreamOutputTest, TellsWhichFramesRepeatAField) {
   for (const auto& [pic_struct, repeats] :
        {std::pair{kShowBottomTop, 0u}, {kShowTopBottomTop, 1u}, {kShowBottomTopBottom, 1u}}) {
     picture.pic_struct = pic_struct;
-    ASSERT_TRUE(output_.OnCodedPicture(picture));
+    ASSERT_TRUE(output_.on_coded_picture(picture));
     EXPECT_EQ(stream_.last<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO).repeats_field, repeats)
         << pic_struct;
   }
@@ -118,9 +118,9 @@ TEST_F(StreamOutputTest, EndOfSequenceTakesTheTimeOfTheLastPicture) {
   picture.settings = &settings_;
   picture.picture_type = kPictureP;
   picture.presentation_count = 6;
-  ASSERT_TRUE(output_.OnCodedPicture(picture));
+  ASSERT_TRUE(output_.on_coded_picture(picture));
   stream_.messages.clear();
-  ASSERT_TRUE(output_.OnCodedPicture(end));
+  ASSERT_TRUE(output_.on_coded_picture(end));
   EXPECT_EQ(ids(), (std::vector<uint32_t>{0xF0009, 0xF0001}));
   EXPECT_EQ(stream_.last<TimingMessage>(H264OUT_MESSAGE_TIMING).presentation_time, 3 * 27'000'000 / 25);
 }

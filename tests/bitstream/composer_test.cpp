@@ -76,8 +76,8 @@ struct Scene {
   }
 
   std::vector<NalUnit> compose() {
-    bits_reset(out);
-    headers = composer.ComposePictureHeaders(picture, out);
+    clear_bits(out);
+    headers = composer.compose_picture_headers(picture, out);
     return split_stream(out.bytes());
   }
 
@@ -95,8 +95,8 @@ struct Scene {
   std::shared_ptr<CodingParams> params = std::make_shared<CodingParams>(kMemory);
   SourceFrame source{kMemory};
   UserDataList user_data{kMemory}, idr_user_data{kMemory};
-  EncPicture picture;
-  CComposer composer{kMemory};
+  EncoderPicture picture;
+  Composer composer{kMemory};
   BitWriter out{kMemory};
   PictureHeaders headers;
 };
@@ -253,12 +253,12 @@ TEST(Composer, UserDataForTheNextIdrPicture) {
 
 TEST(Composer, EndOfSequence) {
   Scene scene;
-  EXPECT_FALSE(scene.composer.WriteEndOfSequence(scene.params->settings, scene.out));
+  EXPECT_FALSE(scene.composer.compose_end_of_sequence(scene.params->settings, scene.out));
   scene.params->settings.WriteEOS = 1;
-  EXPECT_TRUE(scene.composer.WriteEndOfSequence(scene.params->settings, scene.out));
+  EXPECT_TRUE(scene.composer.compose_end_of_sequence(scene.params->settings, scene.out));
   EXPECT_TRUE(std::ranges::equal(scene.out.bytes(), Bytes{0, 0, 0, 1, 10}));
   scene.params->settings.StreamType = kSendSei;
-  EXPECT_FALSE(scene.composer.WriteEndOfSequence(scene.params->settings, scene.out));
+  EXPECT_FALSE(scene.composer.compose_end_of_sequence(scene.params->settings, scene.out));
 }
 
 // Readers of camera formats find parameter sets and user data at fixed places.
@@ -280,7 +280,7 @@ TEST(Composer, CameraFormatsKeepTheirLayout) {
     for (const uint8_t fill : {0x00, 0xFF}) {
       for (const int single : {0, 1}) {
         Scene scene(test.video_type);
-        SrcAncillaryData ancillary(kMemory);
+        AncillaryData ancillary(kMemory);
         ancillary.vanc.assign(70000, fill);
         scene.source.ancillary = &ancillary;
         for (int i = 0; i < 3; ++i) Scene::add(scene.user_data, 2 - i % 2, Bytes(i == 1 ? 5 : 4000, fill));

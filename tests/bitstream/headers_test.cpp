@@ -194,16 +194,16 @@ TEST(Headers, SliceHeadersReadBack) {
     const NalUnitHeader nal = {static_cast<uint8_t>(random(4)), random.flag() ? kNalIdrSlice : kNalSlice,
                                true};
     BitWriter first(kMemory), second(kMemory);
-    nal_write_slice_header(first, fields, seq, pic, nal);
-    bits_flush(first);
+    write_slice_header(first, fields, seq, pic, nal);
+    flush_bits(first);
     RbspReader reader(first.bytes());
     const SliceHeaderFields parsed = parse_slice_header(reader, seq, pic, nal.type, nal.ref_idc);
     while (pic.entropy_coding_mode_flag && !reader.aligned()) {
       EXPECT_TRUE(reader.flag());  // cabac_alignment_one_bit
     }
     EXPECT_EQ((reader.position() + 7) / 8, first.bytes().size());
-    nal_write_slice_header(second, parsed, seq, pic, nal);
-    bits_flush(second);
+    write_slice_header(second, parsed, seq, pic, nal);
+    flush_bits(second);
     ASSERT_TRUE(std::ranges::equal(first.bytes(), second.bytes())) << "seed " << seed;
     EXPECT_EQ(parsed.frame_num, fields.frame_num);
     EXPECT_EQ(parsed.slice_qp_delta, fields.slice_qp_delta);
@@ -218,7 +218,7 @@ TEST(Headers, FieldPictureDescribesItsReferences) {
   params->settings.WeightedPred = 1;
   params->pic_params.emplace_back();
   params->pic_params[0].weighted_pred_flag = true;
-  EncPicture picture;
+  EncoderPicture picture;
   picture.params = params;
   picture.pps = &params->pic_params[0];
   picture.type = kPictureP;
@@ -245,8 +245,8 @@ TEST(Headers, FieldPictureDescribesItsReferences) {
   BitWriter writer(kMemory);
   const NalUnitHeader nal = slice_nal_header(picture);
   EXPECT_EQ(nal.ref_idc, 2);
-  nal_write_slice_header(writer, slice_header_setup(picture, slice), params->seq, *picture.pps, nal);
-  bits_trailing(writer);
+  write_slice_header(writer, slice_header_fields(picture, slice), params->seq, *picture.pps, nal);
+  put_trailing_bits(writer);
   RbspReader reader(writer.bytes());
   const SliceHeaderFields parsed =
       parse_slice_header(reader, params->seq, *picture.pps, nal.type, nal.ref_idc);
@@ -266,9 +266,9 @@ TEST(Headers, FieldPictureDescribesItsReferences) {
   EXPECT_EQ(parsed.weights[0][2].chroma_offset[0], 12);
 
   picture.list_modified[0] = false;
-  EXPECT_FALSE(slice_header_setup(picture, slice).ref_pic_list_modification_flag[0]);
+  EXPECT_FALSE(slice_header_fields(picture, slice).ref_pic_list_modification_flag[0]);
   params->settings.BFramesReference = 1;  // then all P slices do
-  EXPECT_TRUE(slice_header_setup(picture, slice).ref_pic_list_modification_flag[0]);
+  EXPECT_TRUE(slice_header_fields(picture, slice).ref_pic_list_modification_flag[0]);
 }
 
 TEST(Headers, FieldTimingDoublesTheTick) {

@@ -453,11 +453,11 @@ class Generator {
     syntax.cabac_init_idc = fields.cabac_init_idc;
     const NalUnitHeader nal = {.ref_idc = static_cast<uint8_t>(picture.reference ? 1 + random(3) : 0),
                                .type = picture.idr ? kNalIdrSlice : kNalSlice};
-    nal_write_slice_header(scratch_, fields, seq_, pic, nal);
+    write_slice_header(scratch_, fields, seq_, pic, nal);
     SliceDataWriter data(syntax, scratch_);
     for (int mb = first; mb < end; ++mb) data.write_macroblock(mb, slice.levels(mb).data());
     data.finish();
-    nal_write_unit(scratch_.bytes(), out_, nal);
+    write_nal_unit(scratch_.bytes(), out_, nal);
   }
 
   static constexpr int kWidth = 6, kHeight = 6;

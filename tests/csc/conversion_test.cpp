@@ -60,13 +60,13 @@ struct Frame {
     }
   }
 
-  CscFrameDesc desc;
+  CscFrame desc;
   std::array<std::vector<uint8_t>, 3> planes;
 };
 
 CscResult convert(const Frame& destination, const Frame& source, CscOptions options = {.threads = 1}) {
-  static const CscContextPtr context = csc_create(host_memory());
-  return csc_convert(*context, destination.desc, source.desc, options);
+  static const CscContextPtr context = make_csc_context(host_memory());
+  return convert_frame(*context, destination.desc, source.desc, options);
 }
 
 TEST(Convert, ScalesTheRangeOfFullRangeSources) {
@@ -156,7 +156,7 @@ TEST(Convert, ReadsWhatLiesAroundThePicture) {
   Frame result(CscFormat::kI422, 32, 32, true);
   whole.randomise(5);
   ASSERT_EQ(convert(expected, whole), CscResult::kOk);
-  CscFrameDesc& part = whole.desc;
+  CscFrame& part = whole.desc;
   part.width = 16, part.extra_left = part.extra_right = 8;  // all of its columns
   part.height = 32, part.extra_top = part.extra_bottom = 16;
   for (const auto& [plane, left, top] : {std::tuple{0, 8, 16}, {1, 4, 8}, {2, 4, 8}}) {
@@ -316,7 +316,7 @@ class GuardedPlane {
 // odd addresses and line sizes.
 class GuardedFrame {
  public:
-  GuardedFrame(const CscFrameDesc& frame, bool odd) : desc(frame) {
+  GuardedFrame(const CscFrame& frame, bool odd) : desc(frame) {
     const CscFormatInfo& info = csc_format_info(frame.format);
     for (uint32_t i = 0; i < info.planes(); i++) {
       const auto row = static_cast<int32_t>(info.row_bytes(i, frame.width));
@@ -327,7 +327,7 @@ class GuardedFrame {
       desc.line_size[i] = odd ? -line : line;
     }
   }
-  void copy_rows(const CscFrameDesc& other, bool from_other) {
+  void copy_rows(const CscFrame& other, bool from_other) {
     const CscFormatInfo& info = csc_format_info(desc.format);
     for (uint32_t i = 0; i < info.planes(); i++) {
       for (ptrdiff_t y = 0; y < info.plane_rows(i, desc.height); y++) {
@@ -338,14 +338,14 @@ class GuardedFrame {
     }
   }
 
-  CscFrameDesc desc;
+  CscFrame desc;
   std::list<GuardedPlane> planes;
 };
 
 // Frames in every code, whose last byte ends a page, are converted and then converted back through another
 // size.
 TEST(Convert, TouchesNothingOutsideOfFrames) {
-  const CscContextPtr context = csc_create(host_memory());
+  const CscContextPtr context = make_csc_context(host_memory());
   for (const CscFourcc& code : csc_fourccs()) {
     uint32_t width = 202;
     while (!csc_frame_size_fits(code.code, width, 16)) width += 2;
@@ -358,9 +358,9 @@ TEST(Convert, TouchesNothingOutsideOfFrames) {
       GuardedFrame source(given.desc, odd), destination(shown.desc, odd);
       source.copy_rows(given.desc, true);
       Frame coded_again(CscFormat::kX210, width, 16), shown_again(code.format, width, 16);
-      ASSERT_EQ(csc_convert(*context, coded_again.desc, source.desc, {.threads = 1}), CscResult::kOk);
+      ASSERT_EQ(convert_frame(*context, coded_again.desc, source.desc, {.threads = 1}), CscResult::kOk);
       EXPECT_EQ(coded_again.planes, coded.planes) << static_cast<int>(code.format);
-      ASSERT_EQ(csc_convert(*context, destination.desc, coded.desc, {.threads = 1}), CscResult::kOk);
+      ASSERT_EQ(convert_frame(*context, destination.desc, coded.desc, {.threads = 1}), CscResult::kOk);
       destination.copy_rows(shown_again.desc, false);
       EXPECT_EQ(shown_again.planes, shown.planes) << static_cast<int>(code.format);
     }
@@ -369,7 +369,7 @@ TEST(Convert, TouchesNothingOutsideOfFrames) {
 
 // These pictures are smaller than the reach of the filters.
 TEST(Convert, TakesTheSmallestFrames) {
-  const CscContextPtr context = csc_create(host_memory());
+  const CscContextPtr context = make_csc_context(host_memory());
   for (const CscFourcc& code : csc_fourccs()) {
     uint32_t width = 2, height = 2;
     while (!csc_frame_size_fits(code.code, width, 4)) width += 2;
@@ -380,11 +380,12 @@ TEST(Convert, TakesTheSmallestFrames) {
       for (const CscFormat format : {CscFormat::kI420, CscFormat::kX210}) {
         const Frame coded(format, to_width, to_height);
         for (uint32_t mode = 0; mode < 4; mode++) {
-          EXPECT_EQ(csc_convert(*context, coded.desc, source.desc, {.chroma_v_mode = mode}), CscResult::kOk);
+          EXPECT_EQ(convert_frame(*context, coded.desc, source.desc, {.chroma_v_mode = mode}),
+                    CscResult::kOk);
         }
-        CscFrameDesc interlaced = source.desc;
+        CscFrame interlaced = source.desc;
         interlaced.flags = 0;
-        EXPECT_EQ(csc_convert(*context, coded.desc, interlaced, {}), CscResult::kOk);
+        EXPECT_EQ(convert_frame(*context, coded.desc, interlaced, {}), CscResult::kOk);
       }
     }
   }
@@ -394,16 +395,16 @@ TEST(Convert, RefusesWhatCannotBe) {
   const Frame good(CscFormat::kBGRA, 32, 32);
   const auto result_of = [&](auto change) {
     Frame destination(CscFormat::kI420, 32, 32);
-    CscFrameDesc to = destination.desc, from = good.desc;
+    CscFrame to = destination.desc, from = good.desc;
     CscOptions options{.threads = 1};
     change(to, from, options);
-    const CscContextPtr context = csc_create(host_memory());
-    const CscResult result = csc_convert(*context, to, from, options);
+    const CscContextPtr context = make_csc_context(host_memory());
+    const CscResult result = convert_frame(*context, to, from, options);
     // The context works on.
-    EXPECT_EQ(csc_convert(*context, destination.desc, good.desc, {.threads = 1}), CscResult::kOk);
+    EXPECT_EQ(convert_frame(*context, destination.desc, good.desc, {.threads = 1}), CscResult::kOk);
     return result;
   };
-  using Change = void (*)(CscFrameDesc&, CscFrameDesc&, CscOptions&);
+  using Change = void (*)(CscFrame&, CscFrame&, CscOptions&);
   constexpr Change kInvalid[] = {
       [](auto&, auto& from, auto&) { from.format = CscFormat::kNone; },
       [](auto&, auto& from, auto&) { from.plane[0] = nullptr; },
@@ -437,13 +438,13 @@ TEST(Convert, RefusesWhatCannotBe) {
 TEST(Convert, WantsWholeGroupsInLines) {
   const Frame source(CscFormat::kI420, 852, 16);
   std::vector<uint8_t> memory(16 * 1284 + 1, 0xA5);
-  CscFrameDesc shown = source.desc;
+  CscFrame shown = source.desc;
   shown.format = CscFormat::kY41P;
   shown.plane = {memory.data()};
-  const CscContextPtr context = csc_create(host_memory());
+  const CscContextPtr context = make_csc_context(host_memory());
   for (const auto& [line_size, result] : {std::pair{1278, CscResult::kInvalid}, {1284, CscResult::kOk}}) {
     shown.line_size = {line_size};
-    EXPECT_EQ(csc_convert(*context, shown, source.desc, {.threads = 1}), result);
+    EXPECT_EQ(convert_frame(*context, shown, source.desc, {.threads = 1}), result);
   }
   EXPECT_EQ(memory.back(), 0xA5);
 }
@@ -651,11 +652,12 @@ class CountingMemory final : public std::pmr::memory_resource {
 TEST(Convert, AllocatesForTheFirstFrameAlone) {
   CountingMemory memory;
   SharedThreadPool pool(2, host_memory());
-  const CscContextPtr context = csc_create(&memory);
+  const CscContextPtr context = make_csc_context(&memory);
   int count = 0;
   for (int i = 0; i < 5; i++) {
     const Frame source(CscFormat::kXYZ8, 64, 64), result(CscFormat::kX010, 96, 48);
-    ASSERT_EQ(csc_convert(*context, result.desc, source.desc, {.threads = 3, .pool = &pool}), CscResult::kOk);
+    ASSERT_EQ(convert_frame(*context, result.desc, source.desc, {.threads = 3, .pool = &pool}),
+              CscResult::kOk);
     if (i == 0) count = memory.count();
   }
   EXPECT_EQ(memory.count(), count);

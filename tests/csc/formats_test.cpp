@@ -66,12 +66,12 @@ TEST(Formats, LayOutPicturesInOneBuffer) {
 TEST(Formats, BecomeFramesWithTheirPlanesInOrder) {
   uint8_t buffer[1];
   for (const auto& [name, cr, cb] : {std::tuple{csc_fourcc("I420"), 20, 16}, {csc_fourcc("YV12"), 16, 20}}) {
-    CscFrameDesc frame;
+    CscFrame frame;
     ASSERT_EQ(csc_frame_from_layout(frame, buffer, *csc_plane_layout(name, 4, 4, 0)), CscResult::kOk);
     EXPECT_EQ(frame.plane[1], buffer + cr);
     EXPECT_EQ(frame.plane[2], buffer + cb);
   }
-  CscFrameDesc frame;
+  CscFrame frame;
   EXPECT_EQ(csc_frame_from_fourcc(frame, {16, 16, csc_fourcc("ABCD")}), CscResult::kInvalid);
 }
 

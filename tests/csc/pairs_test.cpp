@@ -61,16 +61,16 @@ TEST(Pairs, KeepColours) {
     cards.push_back(test_card::make_card(full_range_format(CscFormat{i}), kWidth, kHeight, 1));
   }
   HostMemory memory;
-  const CscContextPtr context = csc_create(&memory);
+  const CscContextPtr context = make_csc_context(&memory);
   for (uint32_t from = 0; from < kCscFormatCount; from++) {
     for (uint32_t to = 0; to < kCscFormatCount; to++) {
       if (!is_direct_pair(CscFormat{from}, CscFormat{to})) continue;
       for (const uint32_t option : {0u, uint32_t{CSC_OPT_FLOAT}}) {
         Picture result(cards[to].format(), kWidth, kHeight, 1);
-        CscFrameDesc source = describe(cards[from], true), destination = describe(result, true);
+        CscFrame source = describe(cards[from], true), destination = describe(result, true);
         source.format = CscFormat{from};
         destination.format = CscFormat{to};
-        ASSERT_EQ(csc_convert(*context, destination, source, {.option_bits = option, .threads = 1}),
+        ASSERT_EQ(convert_frame(*context, destination, source, {.option_bits = option, .threads = 1}),
                   CscResult::kOk);
         EXPECT_LE(worst_error(result, cards[from]), 2)
             << cards[from].format().name << " to " << result.format().name << ", options " << option;

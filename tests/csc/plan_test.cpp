@@ -10,8 +10,8 @@ namespace {
 
 using F = CscFormat;
 
-CscFrameDesc frame(CscFormat format, uint32_t width = 96, uint32_t height = 64, bool full_range = false) {
-  CscFrameDesc desc;
+CscFrame frame(CscFormat format, uint32_t width = 96, uint32_t height = 64, bool full_range = false) {
+  CscFrame desc;
   desc.format = format;
   desc.width = width;
   desc.height = height;
@@ -20,7 +20,7 @@ CscFrameDesc frame(CscFormat format, uint32_t width = 96, uint32_t height = 64, 
   return desc;
 }
 
-Plan plan_of(const CscFrameDesc& destination, const CscFrameDesc& source, const CscOptions& options = {}) {
+Plan plan_of(const CscFrame& destination, const CscFrame& source, const CscOptions& options = {}) {
   Plan plan;
   EXPECT_EQ(plan_stages(plan, destination, source, options), CscResult::kOk);
   return plan;
@@ -61,11 +61,11 @@ std::string describe(const Plan& plan) {
 // The order of stages is part of the result, since each rounds.
 TEST(Plan, HasItsStagesInOrder) {
   struct Case {
-    CscFrameDesc from, to;
+    CscFrame from, to;
     const char* stages;
     CscOptions options{};
   };
-  CscFrameDesc other_standard = frame(F::kI420);
+  CscFrame other_standard = frame(F::kI420);
   other_standard.colour.matrix = 1;
   for (const Case& c : {
            Case{frame(F::kI420), frame(F::kI420), ""},

@@ -34,13 +34,13 @@ TEST_P(InputCard, KeepsItsColours) {
   const uint32_t code = test_card::fourcc(GetParam().name);
   const int width = card_width(code);
   Picture card = test_card::make_card(GetParam(), width, kHeight, 3);
-  const CscFrameDesc source = describe(card, csc_find_fourcc(code)->full_range_input);
+  const CscFrame source = describe(card, find_csc_fourcc(code)->full_range_input);
   HostMemory memory;
-  const CscContextPtr context = csc_create(&memory);
+  const CscContextPtr context = make_csc_context(&memory);
   for (const char* name : {"I420", "I422", "I444", "X010", "X212"}) {
     SCOPED_TRACE(name);
     Picture coded(format_named(name), width, kHeight);
-    ASSERT_EQ(csc_convert(*context, describe(coded, false), source, {.threads = 1}), CscResult::kOk);
+    ASSERT_EQ(convert_frame(*context, describe(coded, false), source, {.threads = 1}), CscResult::kOk);
     expect_same_colours(coded, card, input_tolerance(GetParam()));
   }
 }
@@ -53,7 +53,7 @@ class PreviewCard : public testing::TestWithParam<Format> {};
 std::vector<Format> preview_formats() {
   std::vector<Format> formats;
   for (const Format& format : test_card::all_formats()) {
-    if (csc_find_fourcc(test_card::fourcc(format.name))->preview) formats.push_back(as_preview(format));
+    if (find_csc_fourcc(test_card::fourcc(format.name))->preview) formats.push_back(as_preview(format));
   }
   return formats;
 }
@@ -62,15 +62,15 @@ TEST_P(PreviewCard, KeepsItsColours) {
   const uint32_t code = test_card::fourcc(GetParam().name);
   const int width = card_width(code);
   Picture shown(GetParam(), width, kHeight, 3);
-  const CscFourcc& info = *csc_find_fourcc(code);
+  const CscFourcc& info = *find_csc_fourcc(code);
   const bool rgb = csc_format_info(info.format).model == CscModel::kRgb;
-  const CscFrameDesc destination = describe(shown, !(rgb && info.limited_range));
+  const CscFrame destination = describe(shown, !(rgb && info.limited_range));
   HostMemory memory;
-  const CscContextPtr context = csc_create(&memory);
+  const CscContextPtr context = make_csc_context(&memory);
   for (const char* name : {"I420", "I422", "I444", "W009", "W010", "W212"}) {
     SCOPED_TRACE(name);
     Picture coded = test_card::make_card(format_named(name), width, kHeight);
-    ASSERT_EQ(csc_convert(*context, destination, describe(coded, !rgb), {.threads = 1}), CscResult::kOk);
+    ASSERT_EQ(convert_frame(*context, destination, describe(coded, !rgb), {.threads = 1}), CscResult::kOk);
     expect_preview_of(shown, coded);
   }
 }

@@ -168,7 +168,7 @@ void expect_filtered(const PictureKind& kind, uint32_t seed, SharedThreadPool& p
   for (int level = 0; level <= static_cast<int>(cpu_level(0)); ++level) {
     RandomPicture<Pixel> picture(kind, seed);
     ASSERT_NE(picture.samples[0], expected.samples[0]);
-    dbf_picture(picture.job(), pool, static_cast<CpuLevel>(level), std::pmr::get_default_resource());
+    deblock_picture(picture.job(), pool, static_cast<CpuLevel>(level), std::pmr::get_default_resource());
     for (int c = 0; c < picture.planes(); ++c)
       for (int y = 0; y < kind.rows * picture.mb_height(c) << kind.field; ++y)
         for (int x = 0; x < kind.columns * picture.mb_width(c); ++x)

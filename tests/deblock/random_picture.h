@@ -62,7 +62,7 @@ class RandomPicture {
   Pixel& sample(int c, int x, int y) { return origin(c)[y * geometry(c).stride + x]; }
 
   const PictureKind kind;
-  EncPicture picture;
+  EncoderPicture picture;
   SliceInfo slices[3];
   std::vector<MbInfo> mbs;
   std::vector<MbMotion> motion;

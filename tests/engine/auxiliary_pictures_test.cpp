@@ -7,9 +7,9 @@
 #include "bitstream/bit_reader.h"
 #include "engine/access_unit.h"
 #include "engine/picture_report.h"
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 #include "picture/dpb.h"
-#include "picture/enc_queue.h"
+#include "picture/picture_queue.h"
 #include "picture/qp_map.h"
 
 namespace h264out {
@@ -26,18 +26,18 @@ class Layer {
 
   // Codes a picture. Its access unit is assembled twice, as it is when a picture is coded again.
   void code(uint32_t seed, PictureReporter& reporter) {
-    ASSERT_EQ(input_.queue->PutFrame(TestPicture(64, 48, seed).request), 0);
-    input_.queue->Flush();
-    ASSERT_NE(queue_.Peek(), nullptr);
-    EncPicture& picture = *(job_.picture = queue_.NextPicture());
+    ASSERT_EQ(input_.queue->put_frame(TestPicture(64, 48, seed).request), 0);
+    input_.queue->flush();
+    ASSERT_NE(queue_.peek(), nullptr);
+    EncoderPicture& picture = *(job_.picture = queue_.next_picture());
     picture.flags |= flags_;
-    picture.recon = dpb_.GetPictureBuffer(picture);
-    dpb_.PreparePicture(picture);
-    ComputePictureMap(picture, picture.qp = qp_, job_.qp_map);
+    picture.recon = dpb_.take_buffer(picture);
+    dpb_.prepare_picture(picture);
+    compute_qp_map(picture, picture.qp = qp_, job_.qp_map);
     picture.mb_qp_map = job_.qp_map.data();
-    SliceCtx& slice = *job_.slices[0];
+    SliceContext& slice = *job_.slices[0];
     slice.analyse(picture, *tools_);
-    dpb_.StorePicture(picture);
+    dpb_.store_picture(picture);
     slice.write(picture);
     for (int pass = 0; pass < 2; ++pass) assemble_access_unit(job_, composer_, *rate_control_);
 
@@ -48,7 +48,7 @@ class Layer {
       ++samples_;
     }
     reporter.deliver(job_, 1);
-    queue_.ReleasePicture(&picture);
+    queue_.release_picture(&picture);
   }
 
   double psnr() const { return 10 * std::log10(255 * 255 * samples_ / squared_error_); }
@@ -69,22 +69,22 @@ class Layer {
   const uint32_t flags_;
   const int32_t qp_;
   QueueUnderTest input_{params};
-  CEncQueue queue_{params, *input_.queue, 1, kMemory};
-  CDPBQueue dpb_{params, 1, kLevel, kMemory};
-  CComposer composer_{kMemory};
+  PictureQueue queue_{params, *input_.queue, 1, kMemory};
+  DecodedPictureBuffer dpb_{params, 1, kLevel, kMemory};
+  Composer composer_{kMemory};
   const std::shared_ptr<const SliceTools> tools_ = make_slice_tools(*params, kMemory);
   const Owned<RateControl> rate_control_ = RateControl::create(params, nullptr, kMemory);
-  EncPictureJob job_{*params, input_.pool, input_.bell, kLevel, kMemory};
+  PictureJob job_{*params, input_.pool, input_.bell, kLevel, kMemory};
   double squared_error_ = 0, samples_ = 0;
 };
 
-struct Output final : IVideoCallback {
-  bool OnCodedPicture(const OutputRecord& record) override {
+struct Output final : VideoCallback {
+  bool on_coded_picture(const OutputRecord& record) override {
     stream.insert(stream.end(), record.data, record.data + record.size);
     access_units += record.picture_type >= 0;
     return true;
   }
-  void OnPreviewFrame(const PreviewPicture&) override {}
+  void on_preview_frame(const PreviewPicture&) override {}
 
   std::vector<uint8_t> stream;
   int access_units = 0;

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "engine/engine.h"
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 
 namespace h264out {
 namespace {
@@ -42,7 +42,7 @@ EncoderStatistics statistics() {
 
 TEST(EncodeSummary, TellsTheWholeRun) {
   SummaryFile file;
-  rt_print_encode_summary(*file.get(), statistics(), 0, 7);
+  print_encode_summary(*file.get(), statistics(), 0, 7);
   EXPECT_EQ(file.text(),
             "\n\nSummary information: 7\n"
             "Number of coded frames   50\n"
@@ -67,8 +67,8 @@ TEST(EncodeSummary, TellsTheWholeRun) {
 
 TEST(EncodeSummary, AddsALineOfProgressToAFile) {
   SummaryFile file;
-  rt_print_encode_summary(*file.get(), statistics(), 2, 0);
-  rt_print_encode_summary(*file.get(), {}, 2, 0);
+  print_encode_summary(*file.get(), statistics(), 2, 0);
+  print_encode_summary(*file.get(), {}, 2, 0);
   EXPECT_EQ(file.text(),
             "Frames Speed BitRate(Desired)  FRate  YPSNR  UPSNR  VPSNR  OPSNR\n"
             "    50  25.0  1234.6 25.000 40.500 42.000 43.000 41.000\n"
@@ -76,32 +76,31 @@ TEST(EncodeSummary, AddsALineOfProgressToAFile) {
 }
 
 // Remembers the figures of each picture.
-class Figures final : public IVideoCallback {
+class Figures final : public VideoCallback {
  public:
-  bool OnCodedPicture(const OutputRecord&) override {
-    const EncoderStatistics now = engine->GetStatistics();
+  bool on_coded_picture(const OutputRecord&) override {
+    const EncoderStatistics now = engine->statistics();
     psnr_sum += now.picture_psnr.y;
     qp_sum += now.avg_qp;
     ++pictures;
     return true;
   }
-  void OnPreviewFrame(const PreviewPicture&) override {}
+  void on_preview_frame(const PreviewPicture&) override {}
 
-  const CVideoEncoderAVC* engine = nullptr;
+  const EncoderEngine* engine = nullptr;
   double psnr_sum = 0, qp_sum = 0;
   int pictures = 0;
 };
 
 // Codes `frames` frames of 64x64 in one run.
-void code_frames(CVideoEncoderAVC& engine, Figures& figures, const InternalSettings& settings,
-                 uint32_t frames) {
+void code_frames(EncoderEngine& engine, Figures& figures, const InternalSettings& settings, uint32_t frames) {
   figures.engine = &engine;
-  ASSERT_TRUE(engine.SetSettings(settings, {64, 64}));
-  ASSERT_TRUE(engine.Start(figures, nullptr));
+  ASSERT_TRUE(engine.set_settings(settings, {64, 64}));
+  ASSERT_TRUE(engine.start(figures, nullptr));
   for (uint32_t i = 0; i < frames; ++i)
-    EXPECT_EQ(engine.PutFrame(TestPicture(64, 64, i).request), CVideoEncoderAVC::kAccepted);
-  EXPECT_TRUE(engine.Flush());
-  engine.Stop();
+    EXPECT_EQ(engine.put_frame(TestPicture(64, 64, i).request), EncoderEngine::kAccepted);
+  EXPECT_TRUE(engine.flush());
+  engine.stop();
 }
 
 std::string warnings;
@@ -116,7 +115,7 @@ TEST(EncodeSummary, CountsBrokenLimitsAtTheEnd) {
   const HostCallbacks host(host_with_warnings, HostCallbacks::MissingPrinters::kAreSilent);
   HostMemory memory;
   Figures figures;
-  CVideoEncoderAVC engine(host, &memory);
+  EncoderEngine engine(host, &memory);
   InternalSettings settings = quick_settings();
   settings.MaxFrameSize.fill(100);
   code_frames(engine, figures, settings, 2);
@@ -127,14 +126,14 @@ TEST(EncodeSummary, AveragesPicturesOfARun) {
   const HostCallbacks host(nullptr, HostCallbacks::MissingPrinters::kAreSilent);
   HostMemory memory;
   Figures figures;
-  CVideoEncoderAVC engine(host, &memory);
+  EncoderEngine engine(host, &memory);
   InternalSettings settings = quick_settings();
   settings.CalcQuality = kMeasurePsnr;
   settings.InterlaceMode = kFieldCoding;  // two pictures for a frame
   settings.MaskingStrength = {0, 50, 0};  // several QPs in a picture
   code_frames(engine, figures, settings, 4);
 
-  const EncoderStatistics whole = engine.GetStatistics();
+  const EncoderStatistics whole = engine.statistics();
   ASSERT_EQ(figures.pictures, 8);
   EXPECT_DOUBLE_EQ(whole.average_psnr.y, figures.psnr_sum / 8);
   EXPECT_DOUBLE_EQ(whole.qp_sum, figures.qp_sum);
@@ -142,8 +141,8 @@ TEST(EncodeSummary, AveragesPicturesOfARun) {
   for (const QpGroup& group : whole.qp_groups) sum_of_groups += group.qp_sum;
   EXPECT_DOUBLE_EQ(sum_of_groups, figures.qp_sum) << "no average loses its fraction";
   SummaryFile file;
-  EXPECT_FALSE(engine.PrintQualitySummary(nullptr));
-  EXPECT_TRUE(engine.PrintQualitySummary(file.get()));
+  EXPECT_FALSE(engine.print_quality_summary(nullptr));
+  EXPECT_TRUE(engine.print_quality_summary(file.get()));
   EXPECT_NE(file.text().find("Summary information: 0\nNumber of coded frames   4\n"), std::string::npos);
 }
 

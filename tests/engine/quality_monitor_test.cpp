@@ -11,7 +11,7 @@
 #include <string>
 
 #include "engine/engine.h"
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 
 namespace {
 
@@ -72,9 +72,9 @@ class Monitor {
 };
 
 // Compares every picture that comes out with what the monitor has got.
-class MonitoredOutput final : public IVideoCallback {
+class MonitoredOutput final : public VideoCallback {
  public:
-  bool OnCodedPicture(const OutputRecord& record) override {
+  bool on_coded_picture(const OutputRecord& record) override {
     const MonitorBlock& block = *monitor.block;
     ++pictures;
     if (pictures > kWatched) return true;
@@ -84,17 +84,17 @@ class MonitoredOutput final : public IVideoCallback {
       const MonitorBlock::Record& seen = block.records[pictures - 1];
       EXPECT_EQ(seen.bits, 8 * static_cast<uint32_t>(record.size));
       EXPECT_EQ(seen.type, record.picture_type);
-      EXPECT_EQ(seen.psnr[0], static_cast<float>(engine->GetStatistics().picture_psnr.y));
+      EXPECT_EQ(seen.psnr[0], static_cast<float>(engine->statistics().picture_psnr.y));
       EXPECT_GT(seen.psnr[0], 20);
     }
     if (pictures == kWatched) monitor.block->busy = 1;  // and it never comes back
     return true;
   }
-  void OnPreviewFrame(const PreviewPicture&) override {}
+  void on_preview_frame(const PreviewPicture&) override {}
 
   static constexpr uint32_t kWatched = 12;
   Monitor monitor;
-  CVideoEncoderAVC* engine = nullptr;
+  EncoderEngine* engine = nullptr;
   uint32_t pictures = 0;
 };
 
@@ -103,14 +103,14 @@ TEST(QualityMonitor, SeesEveryPictureAndStopsNone) {
   HostMemory memory;
   MonitoredOutput output;
   output.monitor.block->capacity = 1000;  // more than there is memory
-  CVideoEncoderAVC engine(host, &memory);
+  EncoderEngine engine(host, &memory);
   output.engine = &engine;
-  ASSERT_TRUE(engine.SetSettings(quick_settings(), {64, 48}));
-  ASSERT_TRUE(engine.Start(output, nullptr));
+  ASSERT_TRUE(engine.set_settings(quick_settings(), {64, 48}));
+  ASSERT_TRUE(engine.start(output, nullptr));
   for (uint32_t i = 0; i < 15; ++i)
-    EXPECT_EQ(engine.PutFrame(TestPicture(64, 48, i).request), CVideoEncoderAVC::kAccepted);
-  EXPECT_TRUE(engine.Flush());
-  engine.Stop();
+    EXPECT_EQ(engine.put_frame(TestPicture(64, 48, i).request), EncoderEngine::kAccepted);
+  EXPECT_TRUE(engine.flush());
+  engine.stop();
   EXPECT_EQ(output.pictures, 15u);
   EXPECT_EQ(output.monitor.block->pictures, MonitoredOutput::kWatched + 1);
   EXPECT_EQ(output.monitor.block->width, 64u);

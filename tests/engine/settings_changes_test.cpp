@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/engine.h"
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 
 namespace h264out {
 namespace {
@@ -54,15 +54,15 @@ TEST(SettingsChanges, KeepVectorsAsLongAsAnnounced) {
 TEST(EngineSettings, KeepNoFilmGrainWithoutVectorInstructions) {
   const HostCallbacks host(nullptr, HostCallbacks::MissingPrinters::kAreSilent);
   HostMemory memory;
-  CVideoEncoderAVC engine(host, &memory);
+  EncoderEngine engine(host, &memory);
   InternalSettings settings = quick_settings();
   settings.FGOStrength = 50;
   for (const auto& [cpu_opt, strength] : {std::pair{1, 0}, {4, 0}, {5, 50}, {0, 50}}) {
     settings.CpuOpt = cpu_opt;
-    ASSERT_TRUE(engine.SetSettings(settings, {64, 64}));
-    EXPECT_EQ(engine.GetSettings().FGOStrength, strength) << cpu_opt;
-    ASSERT_TRUE(engine.UpdateSettings(settings));
-    EXPECT_EQ(engine.GetSettings().FGOStrength, strength) << cpu_opt;
+    ASSERT_TRUE(engine.set_settings(settings, {64, 64}));
+    EXPECT_EQ(engine.settings().FGOStrength, strength) << cpu_opt;
+    ASSERT_TRUE(engine.update_settings(settings));
+    EXPECT_EQ(engine.settings().FGOStrength, strength) << cpu_opt;
   }
 }
 

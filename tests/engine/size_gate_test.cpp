@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 
 namespace h264out {
 namespace {
@@ -56,7 +56,7 @@ struct SizeGate : testing::Test {
     PictureSize size{.total_bits = bits, .slice_bits = bits};
     EXPECT_EQ(judge_picture_size(*controller, picture, qp, size, checks), LoopServices::Verdict::kAccept);
     size.total_bits += checks.extra_bits;
-    controller->EndPicture(picture, size, true);
+    controller->end_picture(picture, size, true);
     limits.check(*controller, picture, size);
     picture.ticks_since_bp = 2;
     picture.display_number += 2;
@@ -69,7 +69,7 @@ struct SizeGate : testing::Test {
   std::shared_ptr<const CodingParams> params;
   Owned<RateControl> controller;
   SourceFrame source{std::pmr::get_default_resource()};
-  EncPicture picture;
+  EncoderPicture picture;
 };
 
 TEST_F(SizeGate, PadsSkippedPicturesAsFarAsTheBufferAllows) {

@@ -24,7 +24,7 @@ class DecoderReferences {
   };
   using List = std::vector<Entry>;
 
-  std::pair<List, List> initial_lists(const EncPicture& picture) const {
+  std::pair<List, List> initial_lists(const EncoderPicture& picture) const {
     std::vector<Frame> before, behind;
     const bool is_p = picture.type == kPictureP;
     for (const Frame& frame : frames_) {
@@ -55,14 +55,14 @@ class DecoderReferences {
   }
 
   // Whether a reference has the frame_num of a new frame, as far as a slice header holds it (7.4.3).
-  bool confuses(const EncPicture& picture) const {
+  bool confuses(const EncoderPicture& picture) const {
     return picture.is_first() && !picture.is(kPicIdr) && std::ranges::any_of(frames_, [&](const Frame& f) {
              return (picture.frame_num - f.frame_num) % max_frame_num_ == 0;
            });
   }
 
   // Stores a decoded picture. Returns false if more frames are left than the stream allows.
-  bool store(const EncPicture& picture) {
+  bool store(const EncoderPicture& picture) {
     if (!picture.is(kPicReference)) return true;
     if (picture.is(kPicIdr)) frames_.clear();
     const bool second_field = picture.is_field() && !picture.is(kPicFirstField);
@@ -113,7 +113,7 @@ class DecoderReferences {
   }
 
   // Carries out the marking operations of a picture (8.2.5.4.1).
-  void control(const EncPicture& picture) {
+  void control(const EncoderPicture& picture) {
     const int64_t current = picture.is_field() ? 2 * picture.frame_num + 1 : picture.frame_num;
     for (const RefMarking& marking : picture.marking) {
       if (marking.operation == kEndOfMarking) break;

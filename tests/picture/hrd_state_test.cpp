@@ -4,14 +4,14 @@
 
 #include <random>
 
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 
 namespace h264out {
 namespace {
 
 constexpr int32_t kRate = 1'000'000, kSize = 1'000'000;  // at 25 pictures a second: 40,000 bits for each
 
-HRD_State buffer(RateMode mode, int32_t percent_full, int32_t target_percent = 0) {
+HrdState buffer(RateMode mode, int32_t percent_full, int32_t target_percent = 0) {
   InternalSettings settings;
   settings.RCMode = mode;
   settings.AvgBitrate = settings.HssRate = kRate;
@@ -19,8 +19,8 @@ HRD_State buffer(RateMode mode, int32_t percent_full, int32_t target_percent = 0
   settings.CpbFullnessUnits = 0;
   settings.CpbFullness = percent_full;
   settings.CpbFullnessTarget = target_percent;
-  const HRD_State state(*coding_params(settings));
-  EXPECT_EQ(state.GetCpbSize(), kSize);
+  const HrdState state(*coding_params(settings));
+  EXPECT_EQ(state.cpb_size(), kSize);
   return state;
 }
 
@@ -40,10 +40,10 @@ TEST(HrdState, TellsHowFarAPictureIsFromTheBounds) {
       {kVariableRate, 0, 0, 0, 0},
   };
   for (const auto& c : cases) {
-    HRD_State state = buffer(c.mode, 50);
-    state.UpdatePicture(kFirst, c.bits, c.margin);
-    EXPECT_EQ(state.GetDeficitBits(), c.deficit) << c.bits;
-    EXPECT_EQ(state.GetFillerBits(), c.filler) << c.bits;
+    HrdState state = buffer(c.mode, 50);
+    state.add_picture(kFirst, c.bits, c.margin);
+    EXPECT_EQ(state.deficit_bits(), c.deficit) << c.bits;
+    EXPECT_EQ(state.filler_bits(), c.filler) << c.bits;
   }
 }
 
@@ -52,28 +52,28 @@ TEST(HrdState, FillsWhatAConstantRateWouldOverflowWith) {
     int64_t over, filler;  // what would have arrived too much when the next picture leaves
   } cases[] = {{-161, 0}, {-100, 80}, {60, 224}, {20'000, 20'160}};
   for (const auto& c : cases) {
-    HRD_State state = buffer(kConstantRate, 100);
-    state.UpdatePicture(kFirst, 40'000 - c.over, 0);
-    EXPECT_EQ(state.GetFillerBits(), c.filler) << c.over;
+    HrdState state = buffer(kConstantRate, 100);
+    state.add_picture(kFirst, 40'000 - c.over, 0);
+    EXPECT_EQ(state.filler_bits(), c.filler) << c.over;
   }
 }
 
 TEST(HrdState, ReachesTheFullnessForTheEnd) {
-  HRD_State state = buffer(kConstantRate, 100, 30);
-  state.UpdatePicture(kFirst, 100'000, 0);
-  state.AddFillerBits();
-  EXPECT_NEAR(state.GetFullnessBits(), 300'000, 8);
-  EXPECT_NEAR(static_cast<double>(state.GetFillerBits()), 600'000, 8);
-  HRD_State variable = buffer(kVariableRate, 100, 30);
-  variable.UpdatePicture(kFirst, 100'000, 0);
-  variable.AddFillerBits();
-  EXPECT_EQ(variable.GetFillerBits(), 0);
+  HrdState state = buffer(kConstantRate, 100, 30);
+  state.add_picture(kFirst, 100'000, 0);
+  state.add_final_filler();
+  EXPECT_NEAR(state.fullness_bits(), 300'000, 8);
+  EXPECT_NEAR(static_cast<double>(state.filler_bits()), 600'000, 8);
+  HrdState variable = buffer(kVariableRate, 100, 30);
+  variable.add_picture(kFirst, 100'000, 0);
+  variable.add_final_filler();
+  EXPECT_EQ(variable.filler_bits(), 0);
 }
 
 // Counts the bits of a constant rate, whatever Annex C says of times.
 TEST(HrdState, HoldsWhatHasArrivedAndNotLeft) {
   std::minstd_rand random(1);
-  HRD_State state = buffer(kConstantRate, 60);
+  HrdState state = buffer(kConstantRate, 60);
   double content = 0.6 * kSize;
   uint32_t ticks = 0;
   for (int i = 0; i < 2000; ++i) {
@@ -81,12 +81,12 @@ TEST(HrdState, HoldsWhatHasArrivedAndNotLeft) {
     const uint32_t duration = 2 + random() % 2;  // with pull-down
     const int64_t bits = std::min<int64_t>(random() % 100'000, static_cast<int64_t>(content) - 200);
     if (begins_period) {
-      EXPECT_NEAR(state.GetInitialCpbRemovalDelay(ticks), content / kRate * 90000, 1);
+      EXPECT_NEAR(state.initial_cpb_removal_delay(ticks), content / kRate * 90000, 1);
     }
-    state.UpdatePicture({ticks, duration, begins_period}, bits, 0);
-    EXPECT_EQ(state.GetDeficitBits(), 0);
-    content -= static_cast<double>(bits + state.GetFillerBits());
-    ASSERT_NEAR(state.GetFullnessBits(), content, 2) << i;
+    state.add_picture({ticks, duration, begins_period}, bits, 0);
+    EXPECT_EQ(state.deficit_bits(), 0);
+    content -= static_cast<double>(bits + state.filler_bits());
+    ASSERT_NEAR(state.fullness_bits(), content, 2) << i;
     content += kRate / 50.0 * duration;
     ASSERT_LE(content, kSize) << i;
     ticks = (begins_period ? 0 : ticks) + duration;
@@ -94,22 +94,22 @@ TEST(HrdState, HoldsWhatHasArrivedAndNotLeft) {
 }
 
 TEST(HrdState, StaysFullBetweenSmallPicturesOfAVariableRate) {
-  HRD_State state = buffer(kVariableRate, 50);
+  HrdState state = buffer(kVariableRate, 50);
   uint32_t ticks = 0;
-  for (int i = 0; i < 100; ++i, ticks += 2) state.UpdatePicture({ticks, 2, i == 0}, 1000, 0);
-  EXPECT_NEAR(state.GetFullnessBits(), kSize - 1000, 20);
-  EXPECT_EQ(state.GetFillerBits(), 0);
-  state.UpdatePicture({ticks, 2, false}, 900'000, 0);
-  EXPECT_EQ(state.GetDeficitBits(), 0);
+  for (int i = 0; i < 100; ++i, ticks += 2) state.add_picture({ticks, 2, i == 0}, 1000, 0);
+  EXPECT_NEAR(state.fullness_bits(), kSize - 1000, 20);
+  EXPECT_EQ(state.filler_bits(), 0);
+  state.add_picture({ticks, 2, false}, 900'000, 0);
+  EXPECT_EQ(state.deficit_bits(), 0);
 }
 
 TEST(HrdState, GoesOnWithAnotherRate) {
-  HRD_State before = buffer(kConstantRate, 50);
-  before.UpdatePicture(kFirst, 100'000, 0);
-  HRD_State after = buffer(kConstantRate, 90);
-  after.TakeOverFrom(before);
-  EXPECT_EQ(after.GetInitialCpbRemovalDelay(2), before.GetInitialCpbRemovalDelay(2));
-  EXPECT_EQ(after.GetFullnessBits(), before.GetFullnessBits());
+  HrdState before = buffer(kConstantRate, 50);
+  before.add_picture(kFirst, 100'000, 0);
+  HrdState after = buffer(kConstantRate, 90);
+  after.take_over_from(before);
+  EXPECT_EQ(after.initial_cpb_removal_delay(2), before.initial_cpb_removal_delay(2));
+  EXPECT_EQ(after.fullness_bits(), before.fullness_bits());
 }
 
 }  // namespace

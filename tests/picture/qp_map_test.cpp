@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 
 namespace h264out {
 namespace {
@@ -21,11 +21,11 @@ std::vector<int> map_of(const std::function<void(InternalSettings&)>& change, in
   source.masking = masking.data();
   source.masking_mean = masking_mean;
   source.activity_ratios = ratios.data();
-  EncPicture picture;
+  EncoderPicture picture;
   picture.params = params;
   picture.source = &source;
   std::pmr::vector<int8_t> map(12);
-  ComputePictureMap(picture, qp, map);
+  compute_qp_map(picture, qp, map);
   return {map.begin(), map.end()};
 }
 

@@ -299,8 +299,8 @@ TEST(RateControl, IntraFormatsFillTheirPictures) {
       EXPECT_GT(pictures[i].bits / 8, 462'848 / 2) << i;
     }
   }
-  EXPECT_EQ(encoder.control().GetPaddingBytes(8 * 400'000), 62'848);
-  EXPECT_EQ(encoder.control().GetPaddingBytes(8 * 500'000), 0);
+  EXPECT_EQ(encoder.control().padding_bytes(8 * 400'000), 62'848);
+  EXPECT_EQ(encoder.control().padding_bytes(8 * 500'000), 0);
 }
 
 TEST(RateControl, ChoosesTheNextQpByTheExcess) {
@@ -325,7 +325,7 @@ TEST(RateControl, ChoosesTheNextQpByTheExcess) {
     SizeChecks checks;
     checks.excess = c.excess;
     int32_t qp = c.qp;
-    control->ReencodeStep(EncPicture(), qp, size, checks);
+    control->prepare_next_pass(EncoderPicture(), qp, size, checks);
     EXPECT_EQ(qp, c.new_qp) << c.qp << " " << c.excess;
     EXPECT_EQ(checks.extra_bits, c.extra_bits) << c.qp << " " << c.excess;
   }

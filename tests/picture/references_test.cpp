@@ -3,10 +3,10 @@
 #include <deque>
 #include <functional>
 
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 #include "picture/decoder_references.h"
 #include "picture/dpb.h"
-#include "picture/enc_queue.h"
+#include "picture/picture_queue.h"
 #include "runtime/cpu.h"
 
 namespace h264out {
@@ -37,39 +37,39 @@ class Road {
         picture.request.type_request = i % 17 == 16   ? kRequestIdr
                                        : i % 11 == 10 ? kRequestIntra
                                                       : kRequestNone;
-      ASSERT_EQ(source_.queue->PutFrame(picture.request), src_queue_c::kOk);
+      ASSERT_EQ(source_.queue->put_frame(picture.request), SourceQueue::kOk);
       take();
     }
-    source_.queue->Flush();
+    source_.queue->flush();
     take();
     EXPECT_EQ(pictures_, frames * (params_->seq.field_pic_coding ? 2 : 1));
   }
 
  private:
   void take() {
-    while (queue_.Peek()) {
-      EncPicture& picture = *queue_.NextPicture();
-      picture.recon = dpb_.GetPictureBuffer(picture);
-      for (const EncPicture* earlier : flying_) {
+    while (queue_.peek()) {
+      EncoderPicture& picture = *queue_.next_picture();
+      picture.recon = dpb_.take_buffer(picture);
+      for (const EncoderPicture* earlier : flying_) {
         EXPECT_FALSE(refers_to(*earlier, *picture.recon->frame)) << "picture " << pictures_;
       }
-      dpb_.PreparePicture(picture);
+      dpb_.prepare_picture(picture);
       EXPECT_FALSE(decoder_.confuses(picture)) << "picture " << pictures_;
       check_lists(picture);
-      dpb_.StorePicture(picture);
+      dpb_.store_picture(picture);
       EXPECT_TRUE(decoder_.store(picture)) << "picture " << pictures_;
       ++pictures_;
       flying_.push_back(&picture);
       if (flying_.size() < in_flight_) continue;
-      queue_.ReleasePicture(flying_.front());
+      queue_.release_picture(flying_.front());
       flying_.pop_front();
     }
-    if (!source_.queue->Ended()) return;
-    for (EncPicture* picture : flying_) queue_.ReleasePicture(picture);
+    if (!source_.queue->ended()) return;
+    for (EncoderPicture* picture : flying_) queue_.release_picture(picture);
     flying_.clear();
   }
 
-  static bool refers_to(const EncPicture& picture, const DpbPicture& frame) {
+  static bool refers_to(const EncoderPicture& picture, const DpbPicture& frame) {
     for (const RefLists& refs : picture.refs)
       for (int l = 0; l < 2; ++l)
         for (int i = 0; i < refs.count[l]; ++i)
@@ -77,7 +77,7 @@ class Road {
     return false;
   }
 
-  void check_lists(const EncPicture& picture) {
+  void check_lists(const EncoderPicture& picture) {
     if (picture.type == kPictureI) return;
     const auto initial = decoder_.initial_lists(picture);
     const RefLists& refs = picture.refs[picture.is_field()];
@@ -97,11 +97,11 @@ class Road {
   std::pmr::memory_resource* const memory_ = std::pmr::get_default_resource();
   std::shared_ptr<const CodingParams> params_;
   QueueUnderTest source_;
-  CEncQueue queue_;
-  CDPBQueue dpb_;
+  PictureQueue queue_;
+  DecodedPictureBuffer dpb_;
   DecoderReferences decoder_;
   const size_t in_flight_;
-  std::deque<EncPicture*> flying_;
+  std::deque<EncoderPicture*> flying_;
   int pictures_ = 0;
 };
 
@@ -163,17 +163,17 @@ TEST(References, LeaveBeforeTheirNumberComesAgain) {
 std::string lists_of(const InternalSettings& settings, int frames) {
   const auto params = coding_params(settings);
   QueueUnderTest source(params);
-  CEncQueue queue(params, *source.queue, 2, std::pmr::get_default_resource());
-  CDPBQueue dpb(params, 1, cpu_level(0), std::pmr::get_default_resource());
+  PictureQueue queue(params, *source.queue, 2, std::pmr::get_default_resource());
+  DecodedPictureBuffer dpb(params, 1, cpu_level(0), std::pmr::get_default_resource());
   TestPicture frame;
-  for (int i = 0; i < frames; ++i) source.queue->PutFrame(frame.request);
-  source.queue->Flush();
+  for (int i = 0; i < frames; ++i) source.queue->put_frame(frame.request);
+  source.queue->flush();
 
   std::string lists;
-  while (queue.Peek()) {
-    EncPicture& picture = *queue.NextPicture();
-    picture.recon = dpb.GetPictureBuffer(picture);
-    dpb.PreparePicture(picture);
+  while (queue.peek()) {
+    EncoderPicture& picture = *queue.next_picture();
+    picture.recon = dpb.take_buffer(picture);
+    dpb.prepare_picture(picture);
     const bool field = picture.is_field();
     const auto name = [&](int32_t poc) { return std::to_string(field ? poc : poc / 2); };
     lists += name(picture.poc) + ":";
@@ -182,8 +182,8 @@ std::string lists_of(const InternalSettings& settings, int frames) {
         lists += " " + name(picture.refs[field].list[l][i]->poc);
       lists += l == 0 ? " |" : "\n";
     }
-    dpb.StorePicture(picture);
-    queue.ReleasePicture(&picture);
+    dpb.store_picture(picture);
+    queue.release_picture(&picture);
   }
   return lists;
 }

@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 #include "picture/rate_control.h"
 
 namespace h264out::test {
@@ -29,7 +29,7 @@ class SimulatedEncoder {
   std::vector<CodedPicture> code(const std::vector<int32_t>& costs) {
     const int32_t period = params_->settings.MaxIntraPeriod;
     const auto info = [&](size_t i) {
-      SrcPictureInfo frame;
+      SourceFrameInfo frame;
       const auto place = static_cast<int32_t>(i) % period;
       const bool b_pictures = params_->settings.BFramesCount > 0;
       frame.type = place == 0 ? kPictureI : b_pictures && place % 3 != 1 ? kPictureB : kPictureP;
@@ -41,7 +41,7 @@ class SimulatedEncoder {
     std::vector<CodedPicture> coded;
     for (size_t i = 0; i < costs.size(); ++i) {
       SourceFrame source(std::pmr::get_default_resource());
-      const SrcPictureInfo frame = info(i);
+      const SourceFrameInfo frame = info(i);
       source.type = frame.type;
       source.sums = frame.sums;
       source.luma.mean = brightness;
@@ -58,7 +58,7 @@ class SimulatedEncoder {
   void change(std::shared_ptr<const CodingParams> params) {
     params_ = std::move(params);
     auto next = RateControl::create(params_, nullptr, std::pmr::get_default_resource());
-    next->TakeOverFrom(*control_);
+    next->take_over_from(*control_);
     control_ = std::move(next);
   }
 
@@ -69,7 +69,7 @@ class SimulatedEncoder {
 
  private:
   CodedPicture code(PictureType type, SourceFrame& source, uint32_t number) {
-    EncPicture picture;
+    EncoderPicture picture;
     picture.params = params_;
     picture.source = &source;
     picture.type = type;
@@ -80,27 +80,27 @@ class SimulatedEncoder {
     picture.ticks_since_bp = ticks_;
     ticks_ = (type == kPictureI ? 0 : ticks_) + 2;
 
-    CodedPicture coded{type, control_->StartPicture(picture, false), 0, 0, false};
-    coded.skipped = type != kPictureI && control_->NeedsSkipPicture();
+    CodedPicture coded{type, control_->start_picture(picture, false), 0, 0, false};
+    coded.skipped = type != kPictureI && control_->needs_skip_picture();
     SizeChecks checks;
     for (PictureSize size;;) {
       picture.qp = coded.qp;
-      const RcSliceStats slice = slice_of(type, coded.skipped ? 0 : source.sums.best_cost, coded.qp);
-      control_->ResetPictureStats(coded.qp);
-      control_->AddSliceStats(slice);
+      const SliceStats slice = slice_of(type, coded.skipped ? 0 : source.sums.best_cost, coded.qp);
+      control_->reset_picture_stats(coded.qp);
+      control_->add_slice_stats(slice);
       size.slice_bits = slice.residual_bits + slice.header_bits + 200;
       size.total_bits = size.slice_bits + 300;
       size.more_follow = source.more_follow;
       size.frames_known = static_cast<int32_t>(source.following.size());
       ++coded.passes;
       picture.recode_count = static_cast<uint32_t>(coded.passes - 1);
-      checks.excess = control_->CheckPictureSize(picture, size);
+      checks.excess = control_->check_picture_size(picture, size);
       const int32_t qp = coded.qp;
-      if (checks.excess != 0) control_->ReencodeStep(picture, coded.qp, size, checks);
+      if (checks.excess != 0) control_->prepare_next_pass(picture, coded.qp, size, checks);
       if (checks.excess <= 0 || coded.qp > 51) {
         coded.qp = qp;
         coded.bits = size.total_bits;
-        control_->EndPicture(picture, size, true);
+        control_->end_picture(picture, size, true);
         return coded;
       }
       checks.qp_rose |= coded.qp > qp;
@@ -108,12 +108,12 @@ class SimulatedEncoder {
   }
 
   // I pictures take more than their cost says, since it is that of the best prediction.
-  RcSliceStats slice_of(PictureType type, int32_t cost, int32_t qp) {
+  SliceStats slice_of(PictureType type, int32_t cost, int32_t qp) {
     static constexpr double kBitsPerCost[4] = {12, 4, 1.5, 2.5};
     const double noise = std::uniform_real_distribution(0.8, 1.25)(random_);
     const double bits = noise * cost * kBitsPerCost[type] * std::exp2((12 - qp) / 6.5);
     const auto mbs = static_cast<uint32_t>(params_->mb_map.area);
-    RcSliceStats slice;
+    SliceStats slice;
     slice.residual_bits = static_cast<uint32_t>(0.8 * bits);
     slice.header_bits = static_cast<uint32_t>(0.2 * bits) + mbs / 4;
     (type == kPictureI ? slice.intra_mbs : slice.coded_mbs) = mbs;

@@ -5,15 +5,15 @@
 #include <functional>
 #include <random>
 
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 #include "picture/kept_in_memory.h"
 #include "picture/two_pass_plan.h"
 
 namespace h264out {
 namespace {
 
-RcStatsRecord record(int32_t type, uint32_t bits) {
-  RcStatsRecord result;
+StatsRecord record(int32_t type, uint32_t bits) {
+  StatsRecord result;
   result.type = type;
   result.flags = kPicFrame | (type == kPictureI ? kPicIdr | kPicBufferingPeriod : 0);
   result.qp = 28;
@@ -94,7 +94,7 @@ TEST(TwoPassPlan, IsFinerWhereOthersCopy) {
   settings.AvgBitrate = 500'000;
   const auto params = coding_params(settings, 352, 288);
   const auto mbs = static_cast<uint32_t>(params->mb_map.area);
-  std::vector<RcStatsRecord> records;
+  std::vector<StatsRecord> records;
   for (int i = 0; i < 600; ++i) {
     records.push_back(record(i % 30 == 0 ? kPictureI : kPictureP, 20'000));
     records.back().empty_mbs = i < 300 ? mbs * 4 / 5 : 0;
@@ -111,7 +111,7 @@ TEST(TwoPassPlan, DoesNotGiveUpStillScenes) {
   settings.UseNalHRD = settings.UseVclHRD = 0;
   const auto params = coding_params(settings, 352, 288);
   const auto mbs = static_cast<uint32_t>(params->mb_map.area);
-  std::vector<RcStatsRecord> records;
+  std::vector<StatsRecord> records;
   for (int i = 0; i < 1000; ++i) {
     const bool cut = i % 700 == 0;
     records.push_back(record(cut ? kPictureI : kPictureP, cut || i > 700 ? 30'000 : 100));
@@ -122,7 +122,7 @@ TEST(TwoPassPlan, DoesNotGiveUpStillScenes) {
 }
 
 TEST(TwoPassPlan, SpendsTheRateAndKeepsTheBuffer) {
-  std::vector<RcStatsRecord> records;
+  std::vector<StatsRecord> records;
   uint32_t ticks = 0;
   for (int i = 0; i < 1500; ++i) {
     const int32_t type = i % 30 == 0 ? kPictureI : i % 3 == 0 ? kPictureP : kPictureB;
@@ -138,13 +138,13 @@ TEST(TwoPassPlan, SpendsTheRateAndKeepsTheBuffer) {
     settings.HssRate = settings.CpbSize = mode == kConstantRate ? 600'000 : 900'000;
     const auto params = coding_params(settings, 352, 288);
     const TwoPassPlan plan(params, records, std::pmr::get_default_resource());
-    const TwoPassPlan::AbrPlanRecord& last = plan[plan.size() - 1];
+    const TwoPassPlan::PlanRecord& last = plan[plan.size() - 1];
     EXPECT_NEAR(last.planned_before + last.predicted_bits, 60.0 * 600'000, 0.02 * 60 * 600'000) << mode;
-    HRD_State buffer(*params);
+    HrdState buffer(*params);
     int64_t deficit = 0;
     for (int32_t i = 0; i < plan.size(); ++i) {
-      buffer.UpdatePicture(plan[i].removal(), static_cast<int64_t>(plan[i].predicted_bits), 0);
-      deficit += buffer.GetDeficitBits();
+      buffer.add_picture(plan[i].removal(), static_cast<int64_t>(plan[i].predicted_bits), 0);
+      deficit += buffer.deficit_bits();
     }
     EXPECT_EQ(deficit, 0) << mode;
   }

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "inque/queue_fixture.h"
+#include "input/queue_fixture.h"
 #include "runtime/cpu.h"
 
 namespace h264out {
@@ -68,7 +68,7 @@ class Fade {
   std::vector<uint8_t> now_, then_, weighted_, chroma_, then_chroma_;
   SourceFrame source_;
   DpbPicture reference_;
-  EncPicture picture_;
+  EncoderPicture picture_;
 };
 
 TEST(WeightedPrediction, FindsTheChangeOfBrightness) {

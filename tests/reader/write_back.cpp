@@ -55,8 +55,8 @@ void PictureWriter::write_slice(const StreamPicture& picture, const StreamSlice&
       .cabac_init_idc = slice.header.cabac_init_idc,
       .direct_8x8_inference = slice.seq->direct_8x8_inference_flag,
       .parts = parts_.data()};
-  bits_reset(scratch_);
-  nal_write_slice_header(scratch_, slice.header, *slice.seq, pic, slice.nal);
+  clear_bits(scratch_);
+  write_slice_header(scratch_, slice.header, *slice.seq, pic, slice.nal);
   SliceDataWriter data(syntax, scratch_);
   int16_t levels[kMbCoeffs];
   for (int32_t address = slice.first_mb; address < slice.end_mb; ++address) {
@@ -67,7 +67,7 @@ void PictureWriter::write_slice(const StreamPicture& picture, const StreamSlice&
     data.write_macroblock(address, levels);
   }
   data.finish();
-  nal_write_unit(scratch_.bytes(), out_, slice.nal);
+  write_nal_unit(scratch_.bytes(), out_, slice.nal);
 }
 
 // Divides partitions into small ones, except where an 8x8 transform needs whole quadrants.

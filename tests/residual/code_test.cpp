@@ -177,7 +177,7 @@ class Coder {
   template <typename Judge>
   void code_luma(CpuLevel level, const Block<Pixel>& src, const Block<Pixel>& pred, Judge judge) {
     const ResidualKernels<Pixel>& kernels = residual_kernels<Pixel>(level);
-    BlkCodeJob<Pixel>& job = *luma_;
+    BlockCodeJob<Pixel>& job = *luma_;
     job.src = src.data();
     job.pred = pred.data();
     kernels.code_i16x16(job, luma4x4_);
@@ -223,12 +223,12 @@ class Coder {
   ScalingMatrix matrix_;
   std::unique_ptr<QuantTables> tables_;
   QuantParams luma4x4_, luma8x8_, chroma_[2];
-  std::unique_ptr<BlkCodeJob<Pixel>> luma_ = std::make_unique<BlkCodeJob<Pixel>>();
+  std::unique_ptr<BlockCodeJob<Pixel>> luma_ = std::make_unique<BlockCodeJob<Pixel>>();
   std::unique_ptr<ChromaCodeJob<Pixel>> chroma_job_ = std::make_unique<ChromaCodeJob<Pixel>>();
 };
 
 template <typename Pixel>
-void expect_luma_decodes(const Situation& situation, const BlkCodeJob<Pixel>& job, int n, bool dc_apart,
+void expect_luma_decodes(const Situation& situation, const BlockCodeJob<Pixel>& job, int n, bool dc_apart,
                          const Scaling& scaling) {
   int dc[16];
   if (dc_apart) decode_dc<Pixel>(dc, 16, job.dc_levels, scaling, situation.field);
@@ -275,15 +275,16 @@ template <typename Pixel>
 std::vector<int> results(Coder<Pixel>& coder, CpuLevel level, const Block<Pixel>& src,
                          const Block<Pixel>& pred) {
   std::vector<int> all;
-  coder.code_luma(level, src, pred, [&](const BlkCodeJob<Pixel>& job, int n, bool dc_apart, const Scaling&) {
-    append(all, job.recon, 256);
-    if (dc_apart) append(all, job.dc_levels, 16);
-    all.insert(all.end(), {job.dc_nonzero, job.cbp, job.nz_mask});
-    for (int block = 0; block < 16; ++block) {
-      const bool coded = n == 4 ? job.nz_mask >> (15 - block) & 1 : job.cbp >> block / 4 & 1;
-      if (coded) append(all, job.ac_levels + 16 * block + dc_apart, 16 - dc_apart);
-    }
-  });
+  coder.code_luma(level, src, pred,
+                  [&](const BlockCodeJob<Pixel>& job, int n, bool dc_apart, const Scaling&) {
+                    append(all, job.recon, 256);
+                    if (dc_apart) append(all, job.dc_levels, 16);
+                    all.insert(all.end(), {job.dc_nonzero, job.cbp, job.nz_mask});
+                    for (int block = 0; block < 16; ++block) {
+                      const bool coded = n == 4 ? job.nz_mask >> (15 - block) & 1 : job.cbp >> block / 4 & 1;
+                      if (coded) append(all, job.ac_levels + 16 * block + dc_apart, 16 - dc_apart);
+                    }
+                  });
   coder.code_chroma(level, src, pred, [&](const ChromaCodeJob<Pixel>& job, int format, const auto&...) {
     const int blocks = format == 1 ? 4 : format == 2 ? 8 : 16;
     all.push_back(job.chroma_cbp);
@@ -340,7 +341,8 @@ template <typename Pixel>
 void check_bands(int depth, std::mt19937& random) {
   const QuantTables tables(scaling_matrix(Lists::kSloped), depth, depth, 0);
   const ResidualKernels<Pixel>& kernels = residual_kernels<Pixel>(CpuLevel::plain);
-  const auto bands = std::make_unique<BlkCodeJob<Pixel>>(), blocks = std::make_unique<BlkCodeJob<Pixel>>();
+  const auto bands = std::make_unique<BlockCodeJob<Pixel>>(),
+             blocks = std::make_unique<BlockCodeJob<Pixel>>();
   Block<Pixel> src, pred;
   for (int round = 0; round < 2000; ++round) {
     const int qp = static_cast<int>(random() % 52), size = 1 + (1 << qp / 6 << (depth - 8));
@@ -392,7 +394,7 @@ void check_distortion(const Situation& situation, std::mt19937& random) {
     EXPECT_LT(error / count, 0.25 * step * step + 0.1) << situation << ", " << what;
   };
   coder.code_luma(
-      CpuLevel::plain, src, pred, [&](const BlkCodeJob<Pixel>& job, int n, bool dc_apart, const auto&) {
+      CpuLevel::plain, src, pred, [&](const BlockCodeJob<Pixel>& job, int n, bool dc_apart, const auto&) {
         expect_close(job.recon, job.src, 256, situation.qp, n == 8 ? "8x8" : dc_apart ? "16x16" : "4x4");
       });
 }

@@ -28,7 +28,7 @@ struct Result {
   bool done = false;
   int8_t modes[5][5];
   uint8_t chosen[16] = {}, expected[16] = {};
-  std::unique_ptr<BlkCodeJob<uint8_t>> job = std::make_unique<BlkCodeJob<uint8_t>>();
+  std::unique_ptr<BlockCodeJob<uint8_t>> job = std::make_unique<BlockCodeJob<uint8_t>>();
 
   explicit Result(const Macroblock& mb) {
     std::memcpy(modes, mb.modes, sizeof(modes));
@@ -67,7 +67,7 @@ bool code_block(const Macroblock& mb, Result& result, int x, int y) {
 void expect_equal(const Result& found, const Result& expected) {
   ASSERT_EQ(found.done, expected.done);
   if (!expected.done) return;
-  const BlkCodeJob<uint8_t>&a = *found.job, &b = *expected.job;
+  const BlockCodeJob<uint8_t>&a = *found.job, &b = *expected.job;
   EXPECT_TRUE(std::ranges::equal(found.chosen, expected.chosen));
   EXPECT_TRUE(std::ranges::equal(found.expected, expected.expected));
   EXPECT_TRUE(std::ranges::equal(a.recon, b.recon));

@@ -34,7 +34,7 @@ void fill_levels(int16_t (&levels)[256], std::mt19937& random) {
 }
 
 template <typename Pixel>
-uint32_t luma_cost(const BlkCodeJob<Pixel>& job, LevelGroups groups) {
+uint32_t luma_cost(const BlockCodeJob<Pixel>& job, LevelGroups groups) {
   uint32_t cost = 0;
   for (int q = 0; q < 4; ++q) {
     if ((job.cbp >> q & 1) == 0) continue;
@@ -70,7 +70,7 @@ uint32_t chroma_cost(const ChromaCodeJob<Pixel>& job, int blocks) {
 template <typename Pixel>
 void check_all_levels() {
   std::mt19937 random(1);
-  const auto luma = std::make_unique<BlkCodeJob<Pixel>>();
+  const auto luma = std::make_unique<BlockCodeJob<Pixel>>();
   const auto chroma = std::make_unique<ChromaCodeJob<Pixel>>();
   for (int round = 0; round < 200; ++round) {
     fill_levels(luma->ac_levels, random);

@@ -117,7 +117,7 @@ void check_samples(int depth, int qp, int n, std::mt19937& random) {
   QuantParams quant;
   quant.cabac = true;
   n == 4 ? tables.select_luma4x4(quant, qp, QuantSlice::p) : tables.select_luma8x8(quant, qp, QuantSlice::p);
-  const auto job = std::make_unique<BlkCodeJob<Pixel>>();
+  const auto job = std::make_unique<BlockCodeJob<Pixel>>();
   Block<Pixel> src, pred;
   fill_blocks(src, pred, max, qp, random);
   job->src = src.data();

@@ -9,14 +9,14 @@
 namespace h264out {
 namespace {
 
-TEST(DynLibrary, LoadsOnlyFromItsOwnFolder) {
-  DynLibrary system_library("libm");
+TEST(DynamicLibrary, LoadsOnlyFromItsOwnFolder) {
+  DynamicLibrary system_library("libm");
   EXPECT_FALSE(system_library.loaded());
   EXPECT_NE(system_library.error(), "");
   EXPECT_EQ(system_library.find("malloc"), nullptr);
 }
 
-TEST(DynLibrary, FindsExportedFunctions) {
+TEST(DynamicLibrary, FindsExportedFunctions) {
   double (*const cosine)(double) = std::cos;
   Dl_info maths{};
   ASSERT_NE(dladdr(reinterpret_cast<void*>(cosine), &maths), 0);
@@ -25,7 +25,7 @@ TEST(DynLibrary, FindsExportedFunctions) {
   std::filesystem::remove(file);
   std::filesystem::copy_file(std::filesystem::canonical(maths.dli_fname), file);
 
-  DynLibrary module("módulo");
+  DynamicLibrary module("módulo");
   ASSERT_TRUE(module.loaded()) << module.error();
   const auto square_root = reinterpret_cast<double (*)(double)>(module.find("sqrt"));
   ASSERT_NE(square_root, nullptr);
@@ -33,7 +33,7 @@ TEST(DynLibrary, FindsExportedFunctions) {
   EXPECT_EQ(module.find("no_such_function"), nullptr);
   EXPECT_TRUE(module.loaded());
 
-  module = DynLibrary();
+  module = DynamicLibrary();
   EXPECT_FALSE(module.loaded());
   std::filesystem::remove(file);
 }

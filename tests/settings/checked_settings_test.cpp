@@ -20,9 +20,9 @@ namespace h264out {
 namespace {
 
 bool makes_an_encoder(const EncoderSettings& host) {
-  InternalSettings own = settings_public_to_internal(host);
+  InternalSettings own = to_internal_settings(host);
   const FrameInfo frame = {host.width, host.height};
-  if (!settings_validate(own, frame)) return false;
+  if (!clamp_settings(own, frame)) return false;
   const auto params = derive_coding_params(own, frame, {}, std::pmr::get_default_resource());
   return params->luma.width == host.width && params->luma.height == host.height;
 }
@@ -42,7 +42,7 @@ std::vector<EncoderSettings> settings_of_all_types() {
 
 TEST(CheckedSettings, EveryTypeMakesAnEncoder) {
   for (EncoderSettings& settings : settings_of_all_types()) {
-    EXPECT_TRUE(makes_an_encoder(settings)) << settings_video_type_name(settings.video_type);
+    EXPECT_TRUE(makes_an_encoder(settings)) << video_type_name(settings.video_type);
   }
 }
 
@@ -84,7 +84,7 @@ TEST(CheckedSettings, SoDoesWhateverElsePasses) {
   for (int round = 0; round < 20'000; ++round) {
     reset_messages();
     EncoderSettings settings = starts[random() % starts.size()];
-    std::string changes = settings_video_type_name(settings.video_type);
+    std::string changes = video_type_name(settings.video_type);
     for (uint32_t left = 1 + random() % 10; left > 0; --left) {
       const std::string& name = fields[random() % std::size(fields)];
       const uint32_t limit = 1u << random() % (1 + random() % 27);  // most settings are small

@@ -344,7 +344,7 @@ TEST(Checks, PictureFormatsAreCompletedOrReplaced) {
   };
   for (const RequestRow& row : rows) {
     const PictureFormat& asked = row.asked;
-    SCOPED_TRACE(testing::Message() << settings_video_type_name(row.video_type) << " " << asked.width << "x"
+    SCOPED_TRACE(testing::Message() << video_type_name(row.video_type) << " " << asked.width << "x"
                                     << asked.height << ", " << asked.structure << ", " << asked.rate);
     reset_messages();
     EncoderSettings s;

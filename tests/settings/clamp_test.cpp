@@ -19,18 +19,18 @@ using Edit = std::function<void(InternalSettings&)>;
 InternalSettings settled(const Edit& edit, const FrameInfo& frame = {}) {
   InternalSettings settings;
   edit(settings);
-  EXPECT_TRUE(settings_validate(settings, frame));
+  EXPECT_TRUE(clamp_settings(settings, frame));
   return settings;
 }
 
 TEST(Clamp, DefaultsSettleInOnePass) {
   InternalSettings settings;
-  EXPECT_EQ(settings_validate_clamp(settings, {}), ClampResult::kChanged);
+  EXPECT_EQ(clamp_settings_once(settings, {}), ClampResult::kChanged);
   EXPECT_EQ(settings.HssRate, 1'499'968) << "multiples of 64 can be written";
   EXPECT_EQ(settings.CpbFullness, 60'001) << "the time that a full buffer lasts";
   EXPECT_EQ(settings.EnableIntra_8x8, 0);
   EXPECT_EQ(settings.EnableInter_8x8, 0);
-  EXPECT_EQ(settings_validate_clamp(settings, {}), ClampResult::kUnchanged);
+  EXPECT_EQ(clamp_settings_once(settings, {}), ClampResult::kUnchanged);
 }
 
 TEST(Clamp, BoundsFollowOtherSettings) {
@@ -113,16 +113,16 @@ InternalSettings plain(const Edit& edit = [](auto&) {}) {
 }
 
 TEST(LevelChoice, TakesTheLowestThatHoldsEverything) {
-  EXPECT_EQ(level_select_auto(plain(), kHd), 40);
-  EXPECT_EQ(level_select_auto(plain([](auto& s) { s.SearchRange = 128; }), kHd), 40);
-  EXPECT_EQ(level_select_auto(plain([](auto& s) { s.InterlaceMode = kFieldCoding; }), kHd), 40);
-  EXPECT_EQ(level_select_auto(plain([](auto& s) { s.SearchRange = 64; }), kCif), 13);
-  EXPECT_EQ(
-      level_select_auto(plain([](auto& s) { s.SearchRange = 64, s.InterlaceMode = kFieldCoding; }), kCif), 21)
+  EXPECT_EQ(choose_level(plain(), kHd), 40);
+  EXPECT_EQ(choose_level(plain([](auto& s) { s.SearchRange = 128; }), kHd), 40);
+  EXPECT_EQ(choose_level(plain([](auto& s) { s.InterlaceMode = kFieldCoding; }), kHd), 40);
+  EXPECT_EQ(choose_level(plain([](auto& s) { s.SearchRange = 64; }), kCif), 13);
+  EXPECT_EQ(choose_level(plain([](auto& s) { s.SearchRange = 64, s.InterlaceMode = kFieldCoding; }), kCif),
+            21)
       << "lower levels have no fields";
-  EXPECT_EQ(level_select_auto(plain([](auto& s) { s.InterlaceMode = kFieldCoding; }), kCif), 31);
-  EXPECT_EQ(level_select_auto(plain(), {3840, 64}), 40) << "lower levels have no such width";
-  EXPECT_EQ(level_select_auto(plain(), {16000, 16000}), 52);
+  EXPECT_EQ(choose_level(plain([](auto& s) { s.InterlaceMode = kFieldCoding; }), kCif), 31);
+  EXPECT_EQ(choose_level(plain(), {3840, 64}), 40) << "lower levels have no such width";
+  EXPECT_EQ(choose_level(plain(), {16000, 16000}), 52);
 }
 
 TEST(LevelChoice, CutsSettingsToAFixedLevel) {
@@ -138,7 +138,7 @@ TEST(LevelChoice, CutsSettingsToAFixedLevel) {
 
   InternalSettings too_low;
   too_low.Level = 21;
-  EXPECT_EQ(settings_validate_clamp(too_low, kSd), ClampResult::kImpossible);
+  EXPECT_EQ(clamp_settings_once(too_low, kSd), ClampResult::kImpossible);
 }
 
 // At a level with room for few references, B pictures cease to be references. Clamping must not go on for
@@ -171,7 +171,7 @@ TEST(Clamp, RefusesFramesThatCannotBeAllocated) {
   for (const FrameInfo& frame : {FrameInfo{0, 16}, FrameInfo{16, -2}, FrameInfo{1, 1},
                                  FrameInfo{46'400, 46'400}, FrameInfo{INT32_MAX, INT32_MAX}}) {
     InternalSettings settings;
-    EXPECT_EQ(settings_validate_clamp(settings, frame), ClampResult::kImpossible) << frame.Width;
+    EXPECT_EQ(clamp_settings_once(settings, frame), ClampResult::kImpossible) << frame.Width;
   }
 }
 

@@ -19,7 +19,7 @@ using Params = std::shared_ptr<const CodingParams>;
 Params derive(const std::function<void(InternalSettings&)>& edit, const FrameInfo& frame = {1920, 1080}) {
   InternalSettings settings;
   edit(settings);
-  EXPECT_TRUE(settings_validate(settings, frame));
+  EXPECT_TRUE(clamp_settings(settings, frame));
   return derive_coding_params(settings, frame, {}, std::pmr::get_default_resource());
 }
 

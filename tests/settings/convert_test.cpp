@@ -60,7 +60,7 @@ EncoderSettings host_record() {
 }
 
 TEST(Convert, TranslatesWhatTheEncoderKeepsOtherwise) {
-  const InternalSettings own = settings_public_to_internal(host_record());
+  const InternalSettings own = to_internal_settings(host_record());
   EXPECT_EQ(own.Profile, 122);
   EXPECT_EQ(own.TransformType, 1);
   EXPECT_EQ(own.ChromaFormat, 2);
@@ -86,8 +86,8 @@ TEST(Convert, TranslatesWhatTheEncoderKeepsOtherwise) {
 TEST(Convert, WayBackGivesTheHostsRecord) {
   EncoderSettings host = host_record();
   host.convert_pixel_range = H264OUT_RANGE_LIMITED_TO_FULL;
-  const InternalSettings own = settings_public_to_internal(host);
-  const EncoderSettings back = settings_internal_to_public(own, {host.width, host.height});
+  const InternalSettings own = to_internal_settings(host);
+  const EncoderSettings back = to_encoder_settings(own, {host.width, host.height});
   for (int32_t EncoderSettings::*field :
        {&EncoderSettings::bit_depth_luma, &EncoderSettings::bit_depth_chroma,
         &EncoderSettings::aux_format_idc, &EncoderSettings::bit_depth_aux, &EncoderSettings::alpha_incr_flag,
@@ -104,7 +104,7 @@ TEST(Convert, WayBackKeepsExtremesApart) {
   own.CpbFullnessUnits = H264OUT_BUFFER_PERCENT;
   own.CpbFullness = own.CpbFullnessTarget = INT32_MIN;
   own.BFramesCount = own.PicInitQpMinus26 = INT32_MAX;
-  const EncoderSettings host = settings_internal_to_public(own, {});
+  const EncoderSettings host = to_encoder_settings(own, {});
   for (const int32_t value :
        {host.vbv_buffer_fullness, host.vbv_buffer_fullness_trg, host.reordering_delay, host.pic_init_qp})
     EXPECT_EQ(value, INT32_MAX);
@@ -134,7 +134,7 @@ TEST(Convert, FrameRateAndTimingAgree) {
     host.frame_rate = c.rate;
     host.time_scale = c.scale;
     host.num_units_in_tick = c.units;
-    settings_normalize_frame_rate(host);
+    normalise_frame_rate(host);
     const double rate = host.frame_rate;
     EXPECT_DOUBLE_EQ(rate, c.exact);
     EXPECT_EQ(int32_t{host.time_scale}, c.new_scale) << c.rate;
@@ -152,7 +152,7 @@ TEST(Convert, ClassCodesOfCameraFormats) {
     host.height = height;
     host.interlace_mode = structure;
     host.chroma_format = chroma;
-    return settings_format_class_code(host);
+    return format_class_code(host);
   };
   EXPECT_EQ(code(H264OUT_TYPE_P2_INTRA_100, 29.97, 1920, 1080, H264OUT_PROGRESSIVE, 3), 35);
   EXPECT_EQ(code(H264OUT_TYPE_P2_INTRA_100, 50, 1280, 720, H264OUT_PROGRESSIVE, 3), 41);
@@ -180,9 +180,9 @@ TEST(Convert, AnyRecordIsRefusedOrCodable) {
     if (random() % 4 == 0) host.frame_rate = rates[random() % 7];
     if (random() % 4 == 0) host.time_scale = extremes[random() % 8];
 
-    InternalSettings own = settings_public_to_internal(host);
+    InternalSettings own = to_internal_settings(host);
     const FrameInfo frame = {host.width, host.height};
-    if (!settings_validate(own, frame)) continue;
+    if (!clamp_settings(own, frame)) continue;
     ++codable;
     const auto params = derive_coding_params(own, frame, {}, std::pmr::get_default_resource());
     const VuiParams& vui = params->seq.vui;

@@ -24,7 +24,7 @@ TEST(HostSettings, PresetCodesNameVideoTypes) {
     EXPECT_EQ(default_settings(row.code, 0, 0, 0, -1, nullptr, &by_code, &name), SettingsResult::kValid);
     default_settings(row.video_type, 0, 0, 0, -1, nullptr, &by_type, nullptr);
     EXPECT_TRUE(same(by_code, by_type)) << std::hex << row.code;
-    EXPECT_STREQ(name, settings_video_type_name(row.video_type));
+    EXPECT_STREQ(name, video_type_name(row.video_type));
 
     by_code.video_type = row.code;
     EXPECT_EQ(check_host_settings(nullptr, &by_code, 0), SettingsResult::kValid);

@@ -14,7 +14,7 @@ InternalSettings at_level(int32_t level, const FrameInfo& frame = {1920, 1080}) 
   settings.RCMode = kConstantQp;
   settings.MaskingStrength[2] = 40;
   settings.PerformanceLevel = level;
-  EXPECT_TRUE(enc_apply_performance_level(settings, frame));
+  EXPECT_TRUE(apply_internal_performance_level(settings, frame));
   return settings;
 }
 
@@ -53,7 +53,7 @@ TEST(InternalPerformance, LeavesSettingsAloneWhenOffOrUnknown) {
     settings.PerformanceLevel = level;
     settings.PerformanceLevelOff = off;
     const InternalSettings before = settings;
-    EXPECT_FALSE(enc_apply_performance_level(settings, {}));
+    EXPECT_FALSE(apply_internal_performance_level(settings, {}));
     EXPECT_EQ(settings, before);
   }
 }

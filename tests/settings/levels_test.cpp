@@ -31,10 +31,10 @@ TEST(Levels, FieldsHaveWholeMacroblockRows) {
 }
 
 TEST(HrdScale, LeavesSixteenBits) {
-  EXPECT_EQ(bits_scale_to_fit(20'000'000, kBitRateShift), 3);
-  EXPECT_EQ(bits_scale_to_fit(65535 << 6, kBitRateShift), 0);
-  EXPECT_EQ(bits_scale_to_fit(65536 << 6, kBitRateShift), 1);
-  EXPECT_EQ(bits_scale_to_fit(-1, kBitRateShift), 0);
+  EXPECT_EQ(scale_to_fit(20'000'000, kBitRateShift), 3);
+  EXPECT_EQ(scale_to_fit(65535 << 6, kBitRateShift), 0);
+  EXPECT_EQ(scale_to_fit(65536 << 6, kBitRateShift), 1);
+  EXPECT_EQ(scale_to_fit(-1, kBitRateShift), 0);
   EXPECT_EQ(hrd_rounded(1'500'000, kBitRateShift, 0), 1'499'968);
   EXPECT_EQ(hrd_rounded(5, kBitRateShift, 2), 256);
 }

@@ -41,7 +41,7 @@ TEST(Presets, GiveTheirValues) {
       if (!values.contains(type)) continue;
       const int32_t actual =
           name == "frame_rate" ? static_cast<int32_t>(s.frame_rate * 100 + 0.5) : field(s, name);
-      EXPECT_EQ(actual, values.at(type)) << name << " of " << settings_video_type_name(type);
+      EXPECT_EQ(actual, values.at(type)) << name << " of " << video_type_name(type);
     }
   }
   EXPECT_EQ(types, 100);

@@ -28,7 +28,7 @@ TEST(PartSearch, RemembersReferencesThatAreTheBestOfBothLists) {
     samples[i].assign(256, std::array{kPast, kNext, kLast}[i]);
     pictures[i].planes.y = samples[i].data();
   }
-  EncPicture picture;
+  EncoderPicture picture;
   picture.flags = kPicFrame;
   RefLists& refs = picture.refs[0];
   refs.list[0][0] = refs.list[1][2] = &pictures[0];
@@ -52,7 +52,7 @@ TEST(PartSearch, RemembersReferencesThatAreTheBestOfBothLists) {
   begin_search(*mb);
   for (auto& list : mb->candidates)
     for (SearchCandidates& candidates : list) candidates.count = 1;
-  me_motion_search(*mb, kWholeMb, mb->whole);
+  search_partition(*mb, kWholeMb, mb->whole);
   for (const PartRecords& records : mb->records_of_whole)
     for (const PartRecords::Record& part : records.part) EXPECT_EQ(part.ref, 0);
 }

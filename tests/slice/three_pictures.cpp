@@ -29,7 +29,7 @@ class Frame {
     view.fields[1] = &fields_[1];
   }
 
-  void hold(const EncPicture& picture) {
+  void hold(const EncoderPicture& picture) {
     view.type = picture.type;
     view.flags = picture.flags;
     view.poc = picture.poc;
@@ -84,7 +84,7 @@ class Frame {
   DpbPicture fields_[2];
 };
 
-void refer(EncPicture& picture, int list, DpbPicture& frame) {
+void refer(EncoderPicture& picture, int list, DpbPicture& frame) {
   for (int set = 0; set < 3; ++set) {
     RefLists& refs = picture.refs[set];
     refs.candidates[list] = 1;
@@ -106,7 +106,7 @@ class Slot {
         slice_(params, divide_picture(params, kMemory)[0], 0, {info_, filter_, hints_}, pool_, kLevel,
                kMemory) {}
 
-  const SliceCtx& code(EncPicture& picture, int qp) {
+  const SliceContext& code(EncoderPicture& picture, int qp) {
     std::fill(qp_map_.begin(), qp_map_.end(), qp);
     picture.qp = qp;
     picture.mb_qp_map = qp_map_.data();
@@ -122,7 +122,7 @@ class Slot {
   std::vector<MbFilterInfo> filter_;
   std::vector<MbSearchHint> hints_;
   std::vector<int8_t> qp_map_;
-  SliceCtx slice_;
+  SliceContext slice_;
 };
 
 // Waves that move. In the lower half the two fields differ, and the right third moves the other way.
@@ -166,7 +166,7 @@ CodedPictures code_three_pictures(const Coding& coding) {
   CodedPictures coded;
   for (int i = 0; i < 3; ++i) {
     source.draw(coding.scene, kTime[i]);
-    EncPicture picture;
+    EncoderPicture picture;
     picture.params = params;
     picture.pps = &params->pic_params[0];
     picture.source = &frame;
@@ -181,11 +181,11 @@ CodedPictures code_three_pictures(const Coding& coding) {
     for (int list = 0; list < i; ++list) refer(picture, list, recon[list].view);
 
     if (coding.earlier_qp >= 0) slot.code(picture, coding.earlier_qp);
-    const SliceCtx& slice = slot.code(picture, coding.qp);
-    nal_write_unit(slice.data().bytes(), stream, slice.nal());
+    const SliceContext& slice = slot.code(picture, coding.qp);
+    write_nal_unit(slice.data().bytes(), stream, slice.nal());
     coded.pictures[i] = {source.planes(), recon[i].planes(), recon[i].motion(), slice.report()};
   }
-  bits_flush(stream);
+  flush_bits(stream);
   coded.stream.assign(stream.bytes().begin(), stream.bytes().end());
   return coded;
 }

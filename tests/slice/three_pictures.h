@@ -1,5 +1,5 @@
-// Codes an I, a P and a B picture with nothing but a SliceCtx. So it takes any settings, even those that no
-// host can choose.
+// Codes an I, a P and a B picture with nothing but a SliceContext. So it takes any settings, even those that
+// no host can choose.
 #pragma once
 
 #include <array>

@@ -32,30 +32,30 @@ const char* complaint_about(const Headers& h) {
     write_pps(scratch, pps, h.seq, h.pic, false);
   } else {
     // Two groups that take turns (type 1).
-    for (int i = 0; i < 2; ++i) bits_put_ue(payload, 0);
-    bits_put(payload, 0, 2);
-    bits_put_ue(payload, 1);
-    bits_put_ue(payload, 1);
-    for (int i = 0; i < 2; ++i) bits_put_ue(payload, 0);
-    bits_put(payload, 0, 3);
-    for (int i = 0; i < 3; ++i) bits_put_se(payload, 0);
-    bits_put(payload, 0, 3);
-    bits_trailing(payload);
-    nal_write_unit(payload.bytes(), pps, {.ref_idc = 1, .type = kNalPps, .start_code = false});
+    for (int i = 0; i < 2; ++i) put_ue(payload, 0);
+    put_bits(payload, 0, 2);
+    put_ue(payload, 1);
+    put_ue(payload, 1);
+    for (int i = 0; i < 2; ++i) put_ue(payload, 0);
+    put_bits(payload, 0, 3);
+    for (int i = 0; i < 3; ++i) put_se(payload, 0);
+    put_bits(payload, 0, 3);
+    put_trailing_bits(payload);
+    write_nal_unit(payload.bytes(), pps, {.ref_idc = 1, .type = kNalPps, .start_code = false});
   }
-  bits_reset(payload);
-  bits_put_ue(payload, 0);
-  bits_put_ue(payload, h.slice_type);
-  bits_put_ue(payload, 0);
-  bits_put(payload, 0, h.seq.log2_max_frame_num_minus4 + 4);
-  bits_put_ue(payload, 0);  // idr_pic_id
-  bits_put(payload, 0, 4);  // pic_order_cnt_lsb
-  if (h.pic.redundant_pic_cnt_present_flag) bits_put_ue(payload, h.redundant_pic_cnt);
-  if (h.slice_type == 3) bits_put(payload, 0, 2);
-  bits_put(payload, 0, 2);
-  for (int i = 0; i < 6; ++i) bits_put_ue(payload, 0);  // more than the rest of the header
-  bits_trailing(payload);
-  nal_write_unit(payload.bytes(), slice, {.ref_idc = h.nal.ref_idc, .type = h.nal.type, .start_code = false});
+  clear_bits(payload);
+  put_ue(payload, 0);
+  put_ue(payload, h.slice_type);
+  put_ue(payload, 0);
+  put_bits(payload, 0, h.seq.log2_max_frame_num_minus4 + 4);
+  put_ue(payload, 0);       // idr_pic_id
+  put_bits(payload, 0, 4);  // pic_order_cnt_lsb
+  if (h.pic.redundant_pic_cnt_present_flag) put_ue(payload, h.redundant_pic_cnt);
+  if (h.slice_type == 3) put_bits(payload, 0, 2);
+  put_bits(payload, 0, 2);
+  for (int i = 0; i < 6; ++i) put_ue(payload, 0);  // more than the rest of the header
+  put_trailing_bits(payload);
+  write_nal_unit(payload.bytes(), slice, {.ref_idc = h.nal.ref_idc, .type = h.nal.type, .start_code = false});
 
   Recoder recoder({.target = {.bit_rate = 100'000, .cabac = true, .frame_rate = 25},
                    .shown = false,
