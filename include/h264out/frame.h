@@ -184,11 +184,11 @@ enum {
  */
 enum {
   H264OUT_STREAM_PASS = 1, /* its NAL units go through as they are, without zero bytes between them */
-  H264OUT_STREAM_USER_DATA =
-      2,                    /* the frame is coded as usual, with the SEI user data that becomes complete with
-                               this piece in place of H264OUT_FRAME_USER_DATA; stream_type must be 1 or 2 */
-  H264OUT_STREAM_RECODE = 3 /* it is coded again at `bit_rate`, with `entropy_coding_mode`; so with any other
-                               value */
+  /* The frame is coded as usual, with the SEI user data that becomes complete with this piece in place of
+     H264OUT_FRAME_USER_DATA. stream_type must be 1 or 2. */
+  H264OUT_STREAM_USER_DATA = 2,
+  /* It is coded again at `bit_rate`, with `entropy_coding_mode`; so with any other value. */
+  H264OUT_STREAM_RECODE = 3
 };
 
 typedef struct ExternalData {

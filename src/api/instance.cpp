@@ -261,8 +261,7 @@ void EncoderInstance::warn_of_preview_format() const {
   if (preview == nullptr || (code != nullptr && code->preview)) return;
   host_.wrn_printf(
       "H.264/AVC Warning: %s color space of preview frame isn`t supported for this chroma sampling and bit "
-      "depth. "
-      "Please use FOURCC_YV12. Preview will be disabled.",
+      "depth. Please use FOURCC_YV12. Preview will be disabled.",
       CodeText(preview->fourcc).text);
 }
 

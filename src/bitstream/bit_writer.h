@@ -49,6 +49,7 @@ class BitWriter {
     pending_ = word << end / 8 * 8;
   }
 
+  // Empties the writer.
   friend void clear_bits(BitWriter& writer) {
     writer.size_ = 0;
     writer.pending_ = 0;

@@ -59,8 +59,8 @@ bool begins_as_expected(std::span<const uint8_t> data) {
 // The SEI message that carries the format's time code: user data of one of the sizes that the formats use,
 // which begins with their UUID and a name.
 constexpr char kName[4] = {'U', 'M', 'I', 'D'};
-constexpr size_t kItems =
-    4 + sizeof(kCameraUuid) + sizeof(kName);  // behind the NAL header, payload type and a size of two bytes
+// The items stand behind the NAL header, the payload type, a size of two bytes, the UUID and the name.
+constexpr size_t kItems = 4 + sizeof(kCameraUuid) + sizeof(kName);
 constexpr size_t kItemSize = 8;
 
 bool has_time_code(const Unit& unit) {
@@ -245,8 +245,8 @@ PictureHeaders write_given_access_unit(const EncoderPicture& picture, BitWriter&
   bool first = true, first_message = true, after_slices = false;
   while (next_unit(data, unit)) {
     if (unit.type() == kNalAccessUnitDelimiter) continue;
-    if (after_slices && may_end_access_unit(unit))
-      continue;  // the sequence goes on, and this encoder adds its own filler
+    // The sequence goes on, and this encoder adds its own filler.
+    if (after_slices && may_end_access_unit(unit)) continue;
     after_slices = unit.is_slice();
     const bool is_set = unit.type() == kNalSps || unit.type() == kNalPps || unit.type() == kNalFiller;
     if (first && needs_sets && unit.type() != kNalSps) {

@@ -7,8 +7,8 @@ LoopServices::Verdict judge_picture_size(RateControl& controller, EncoderPicture
   using enum LoopServices::Verdict;
   const int32_t coded_qp = qp;
   checks.excess = controller.check_picture_size(picture, size);
-  checks.qp_rose |=
-      picture.skip_picture;  // a lower QP would not make a skipped picture larger, only padding does
+  // A lower QP would not make a skipped picture larger, only padding does.
+  checks.qp_rose |= picture.skip_picture;
   if (checks.excess != 0) controller.prepare_next_pass(picture, qp, size, checks);
 
   const int32_t new_qp = qp;

@@ -18,7 +18,7 @@ struct QpGroup {
   uint32_t count = 0;
 };
 
-// Running totals since start().
+// Running totals since EncoderEngine::start().
 struct EncoderStatistics {
   double frame_rate = 0;
   uint32_t frames_received = 0;

@@ -23,8 +23,8 @@ struct StreamPiece {
 
   Mode mode = kRecode;
   std::span<const uint8_t> bytes;
-  const void* time_stamp =
-      nullptr;  // a FrameTimeStamp, or null; the host gets it back with the pictures that begin in this piece
+  // A FrameTimeStamp, or null. The host gets it back with the pictures that begin in this piece.
+  const void* time_stamp = nullptr;
   uint32_t frame_offset = 0;
 };
 

@@ -26,14 +26,13 @@ struct PictureSizes {
 // One access unit on its way to the host. Pointers are valid during on_coded_picture() only. Counts are in
 // fields.
 struct OutputRecord {
-  const InternalSettings* settings =
-      nullptr;  // those that the picture was coded with; null without a picture
+  const InternalSettings* settings = nullptr;  // that the picture was coded with; null without a picture
   const uint8_t* data = nullptr;
   int32_t size = 0;
   const uint8_t* private_data = nullptr;  // record that came with the frame, or null
   uint32_t private_size = 0;
   int32_t picture_type = -1;    // PictureType; -1: units that belong to the access unit before
-  bool has_statistics = false;  // the units of a picture that the record before began with
+  bool has_statistics = false;  // more units of the last picture, which count in the statistics
   int32_t display_count = 0;
   int32_t coding_count = 0;
   int32_t presentation_count = 0;

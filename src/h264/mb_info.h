@@ -70,8 +70,8 @@ struct MbInfo {
   uint8_t intra_mode[16];
   uint8_t intra_mode_pred[16];
 
-  // Blocks with levels, for luma, Cb and Cr. Bit 0: the DC block (I_16x16 luma, chroma); bit 1 +
-  // block_index(): a 4x4 block. A coded 8x8 transform block sets the bits of its four 4x4 blocks.
+  // Blocks with levels, for luma, Cb and Cr. Bit 0: the DC block (I_16x16 luma, chroma); the bits above it:
+  // the 4x4 blocks, by block_index(). A coded 8x8 transform block sets the bits of its four 4x4 blocks.
   uint32_t coded_bits[3];
 
   // Numbers of non-zero levels, by plane and block_index(); for CAVLC an 8x8 block counts in its four

@@ -18,7 +18,7 @@ class InputPreparation {
 
   // Sets the colours, range conversion and deinterlacing of the frames that follow.
   void update(const CodingParams& params);
-  // Of the coded pictures: a CscMatrix. Samples of frames in RGB or CIE XYZ follow from it.
+  // Returns the CscMatrix of the coded pictures, by which frames in RGB or CIE XYZ are converted.
   uint32_t matrix() const { return colour_.matrix; }
 
   // Returns kInvalid for an unknown pixel format, and for a size or planes that do not fit it.

@@ -23,8 +23,7 @@ bool is_valid(const HostUserDataItem& item, const HostCallbacks& host) {
   if (!has_uuid && item.size > 0)
     host.err_printf(
         "H.264/AVC Error: invalid unregistered user data 0x%x with payload size less than minimum required "
-        "16 "
-        "bytes",
+        "16 bytes",
         address);
   host.err_printf("H.264/AVC Error: invalid user data 0x%x was skipped", address);
   return false;
@@ -71,8 +70,7 @@ bool parse_ancillary(const UserDataList& list, AncillaryData& found, const HostC
       if (payload.size() - 4 > kMaxVancSize)
         host.wrn_printf(
             "H.264/AVC Warning: User data packet size exceeds the maximum capacity for SEI message type-2 "
-            "for "
-            "Panasonic presets, data will be cropped");
+            "for Panasonic presets, data will be cropped");
       const auto packet = payload.subspan(4, std::min(payload.size() - 4, kMaxVancSize));
       found.vanc.assign(packet.begin(), packet.end());
     } else {

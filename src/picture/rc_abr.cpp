@@ -336,17 +336,17 @@ double AverageRateControl::second_pass_qscale(const EncoderPicture& picture) {
   const PictureType type = picture.type;
   const double rate = settings().AvgBitrate;
   const bool buffered = hrd_.is_enabled();
-  const double reserve = buffered ? std::min<double>(hrd_.cpb_size(), 1.5 * rate) : 3 * rate;
+  const double plan_reserve = buffered ? std::min<double>(hrd_.cpb_size(), 1.5 * rate) : 3 * rate;
   const double deviation = plan_.deviation(coded_, total_bits_);
 
-  // A deviation of a tenth of the reserve doubles the scale. An I picture corrects less, the more pictures
+  // A deviation of a tenth of this reserve doubles the scale. An I picture corrects less, the more pictures
   // refer to it; and the emptier the buffer, the less a scale may fall.
   double gain = 10;
   if (type == kPictureI && deviation > 0) gain /= plan_.frames_to_next_intra(coded_) / 25.0 + 1;
   const double fullness = buffered ? hrd_.fullness_ratio() : 0.5;
   const double least = fullness < 0.1 ? 1 : fullness < 0.3 ? 1 - fullness : 0.3;
   const double most = fullness < 0.1 ? 3 : 3 - fullness;
-  const double pass2_factor = std::clamp(deviation * gain / reserve + 1, least, most);
+  const double pass2_factor = std::clamp(deviation * gain / plan_reserve + 1, least, most);
 
   TwoPassPlan::AnchorState anchor{type_qscale_[kPictureP], skip_carry_};
   const int32_t distance = record_number(picture) - last_i_number_;

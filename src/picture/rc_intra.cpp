@@ -11,8 +11,7 @@ namespace {
 
 constexpr double kRoomOfStep = 0.1;     // share of a picture's room that a step of the QP takes, roughly
 constexpr double kSmallChange = 0.065;  // a change of the cost for which small_step() is used
-constexpr double kOtherScene =
-    0.4;  // from this change of the cost on, the last picture says nothing about this one
+constexpr double kOtherScene = 0.4;     // a change after which the last picture says nothing of this one
 constexpr double kLeastCaution = 1.04;  // factor by which a prediction may be too low
 
 // Returns the typical bits for a unit of cost at a QP. qp_for_bits() is the inverse.

@@ -69,8 +69,8 @@ double TwoPassPlan::predict_bits(const PlanRecord& picture, double qscale) const
 double TwoPassPlan::anchor_ratio(int32_t i) const {
   const PlanRecord& picture = (*this)[i];
   const double mbs = params_->mb_map.area;
-  const int32_t quarter =
-      picture.record.flags & kPicFrame ? 4 : 8;  // divides `mbs` to a quarter of the picture
+  // Divides `mbs` to a quarter of the picture.
+  const int32_t quarter = picture.record.flags & kPicFrame ? 4 : 8;
   const double weight = picture.type() == kPictureI ? 0.75 : 0.5;
   const bool still = picture.record.empty_mbs >= 0.9 * mbs;
   const int32_t end = picture.type() == kPictureBRef ? i : std::min(size(), i + kWindow);

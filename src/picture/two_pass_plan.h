@@ -92,7 +92,7 @@ class TwoPassPlan {
   int32_t next_intra(int32_t i) const;  // index, or the end of the window
 
   std::shared_ptr<const CodingParams> params_;
-  int32_t plan_horizon_ = 0;   // pictures that the buffer is looked at ahead
+  int32_t plan_horizon_ = 0;   // how many pictures ahead the buffer is looked at
   bool plan_hrd_mode_ = true;  // bits that the buffer could not keep are spent before
   int32_t record_index_ = 0;   // of the last decision
   std::pmr::vector<PlanRecord> plan_records_;

@@ -119,8 +119,8 @@ struct PixelKernels {
                             int height, int dx, int dy);
 
   // Fills a half-sample area for a block of 8 to 30 columns at `src` with all samples from which positions
-  // less than a sample away are made: planes G and b in rows -3 to height + 2, h and j in rows -1 to height -
-  // 1; G and h in columns -1 to width, b and j in columns -1 to width - 1. Reads 3 samples around the block.
+  // less than a sample away are made: G and b in rows -3 to height + 2, h and j in rows -1 to height - 1; G
+  // and h in columns -1 to width, b and j in columns -1 to width - 1. Reads 3 samples around the block.
   void (*fill_half_sample_area)(Pixel* area, const Pixel* src, ptrdiff_t src_stride, int width, int height,
                                 int max);
 

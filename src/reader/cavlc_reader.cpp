@@ -40,8 +40,8 @@ class CodeTable {
 
  private:
   static constexpr int kBehind = 5;
-  std::array<std::array<Entry, 1 << kBehind>, 17>
-      entries_;  // by leading zeros and the bits behind the first 1
+  // By leading zeros and the bits behind the first 1.
+  std::array<std::array<Entry, 1 << kBehind>, 17> entries_;
 };
 
 struct Tables {

@@ -23,9 +23,8 @@ class CavlcReader {
   int mb_type(const MbContext&) { return element(in_.ue()); }
   int sub_mb_type(const MbContext&) { return element(in_.ue()); }
   bool transform_size_8x8_flag(const MbContext&) { return in_.flag(); }
-  int rem_intra_pred_mode() {
-    return in_.flag() ? -1 : static_cast<int>(in_.u(3));
-  }  // -1: the predicted mode
+  // -1: the predicted mode.
+  int rem_intra_pred_mode() { return in_.flag() ? -1 : static_cast<int>(in_.u(3)); }
   int intra_chroma_pred_mode(const MbContext&) { return element(in_.ue()); }
   void coded_block_pattern(const MbContext& c, MbInfo& mb);
   int qp_delta(int) { return in_.se(); }

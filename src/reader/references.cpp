@@ -176,12 +176,12 @@ void StreamReferences::InitialList::add(StreamFrame* frame, PictureStructure str
 // Returns the wanted frames, sorted by rising key.
 template <class Wanted, class Key>
 StreamReferences::FrameOrder StreamReferences::order(Wanted wanted, Key key) {
-  FrameOrder order;
+  FrameOrder result;
   for (StreamFrame& frame : frames_)
-    if (wanted(frame)) order.frames[order.count++] = &frame;
-  std::sort(order.frames.begin(), order.frames.begin() + order.count,
+    if (wanted(frame)) result.frames[result.count++] = &frame;
+  std::sort(result.frames.begin(), result.frames.begin() + result.count,
             [&](const StreamFrame* a, const StreamFrame* b) { return key(*a) < key(*b); });
-  return order;
+  return result;
 }
 
 // Adds fields of both parities in turn, beginning with that of the current field. When there are no more
@@ -226,9 +226,9 @@ StreamReferences::InitialList StreamReferences::initial_list(int list, const Str
   } else {
     // List 0 has the past pictures, the nearest first, and then the future ones; in list 1 the future ones
     // come first. If the first field of the current frame is a reference, only its own order count matters.
-    const int32_t current = structure == PictureStructure::bottom_field ? counts_.bottom
-                            : fields                                    ? counts_.top
-                                     : std::min(counts_.top, counts_.bottom);
+    const int32_t current = picture.is_bottom() ? counts_.bottom
+                            : fields            ? counts_.top
+                                                : std::min(counts_.top, counts_.bottom);
     const auto count_of = [&](const StreamFrame& frame) {
       if (&frame == picture.frame) return int64_t{frame.poc[structure == PictureStructure::top_field]};
       return int64_t{frame.order_count(PictureStructure::frame)};

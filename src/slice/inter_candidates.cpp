@@ -117,7 +117,7 @@ uint32_t quadrants_cost(const SliceMbContext<Pixel>& mb) {
   return 4 * mb.lambda_pred << mb.is_b;
 }
 
-// Searches the partitions of a shape one after the other, adding their costs to `sum`, until that reaches
+// Searches for the partitions of a shape one after the other, adding their costs to `sum`, until that reaches
 // `limit`: then it returns kNoCost. Leaves the candidate in `inter` and its prediction in `samples`.
 template <class Pixel>
 uint32_t search_shape(SliceMbContext<Pixel>& mb, PartShape shape, uint32_t sum, uint32_t limit,

@@ -6,12 +6,12 @@ namespace h264out {
 
 // The inter candidates of a macroblock, which compete by the cost of their prediction: the picture's metric
 // plus that of their motion. Each function that returns true leaves a candidate's motion in mb.inter.trial(),
-// and points the luma candidates at its prediction; search_16x16 only prepares for that.
+// and points the luma candidates at its prediction; search_16x16() only prepares for that.
 
 // Tries the skipped (P) or direct (B) macroblock.
 template <class Pixel>
 bool decide_skip(SliceMbContext<Pixel>& mb);
-// Once search_16x16 has found where the whole macroblock can be predicted from, the others try it from one
+// Once search_16x16() has found where the whole macroblock can be predicted from, the others try it from one
 // list, or from both.
 template <class Pixel>
 bool search_16x16(SliceMbContext<Pixel>& mb);
@@ -23,7 +23,7 @@ bool decide_bipred_16x16(SliceMbContext<Pixel>& mb);
 template <class Pixel>
 bool decide_partition(SliceMbContext<Pixel>& mb, PartShape shape);
 
-// The fast forms find the best of all candidates for the whole macroblock, and then the best of all shapes.
+// The fast forms leave the best candidate for the whole macroblock, and then one with partitions.
 template <class Pixel>
 bool decide_16x16_fast(SliceMbContext<Pixel>& mb);
 template <class Pixel>

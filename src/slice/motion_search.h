@@ -23,7 +23,7 @@ struct IntegerSearch {
 // for the macroblock as a whole lowers `part_minima` to those of its parts, as sad_with_part_minima does.
 template <class Pixel>
 uint32_t find_integer_vector(const SliceMbContext<Pixel>& mb, const Part& part,
-                             const IntegerSearch<Pixel>& search, const SearchCandidates& candidates,
+                             const IntegerSearch<Pixel>& where, const SearchCandidates& candidates,
                              uint16_t part_minima[8], MotionVector& best);
 
 }  // namespace h264out

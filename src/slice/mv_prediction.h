@@ -14,8 +14,8 @@ template <class Pixel>
 void predict_vectors(SliceMbContext<Pixel>& mb, const Motion& decided, const Part& part);
 
 // These derive the motion of a P_Skip (8.4.1.1) or of a B_Skip or B_Direct_16x16 macroblock (8.4.1.2.2), into
-// mb.derived. They return false if a vector points too far outside, so that the macroblock cannot be coded
-// so.
+// mb.derived. They return false if a vector points too far outside for the macroblock to be coded
+// like this.
 template <class Pixel>
 bool derive_p_skip(SliceMbContext<Pixel>& mb);
 template <class Pixel>

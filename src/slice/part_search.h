@@ -4,9 +4,9 @@
 
 namespace h264out {
 
-// Searches a partition in the references of all lists, and leaves the best match of each in whole samples.
-// mb.predictor holds the partition's predictors, and mb.candidates the vectors to begin with. The macroblock
-// as a whole has to be searched first: that shows which references are worth a search for its parts.
+// Searches for a partition in the references of all lists, and leaves the best match of each in whole
+// samples. mb.predictor holds the partition's predictors, and mb.candidates the vectors to begin with. The
+// macroblock as a whole has to come first: that shows which references are worth a search for its parts.
 template <class Pixel>
 void search_partition(SliceMbContext<Pixel>& mb, const Part& part, Match found[2]);
 

@@ -88,8 +88,7 @@ TEST_P(Flows, NeverBlock) {
   expect_all_frames(GetParam(), 8, {1, 2, 3, 60, 100});
 }
 
-// The library counts the processors once, so this test has a single worker if it runs as a program of its
-// own.
+// An encoder that may use a single processor has no workers: its tasks run on the threads that fork them.
 TEST_P(Flows, NeedOnlyOneProcessor) {
   cpu_set_t all, one;
   ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);

@@ -275,16 +275,15 @@ template <typename Pixel>
 std::vector<int> results(Coder<Pixel>& coder, CpuLevel level, const Block<Pixel>& src,
                          const Block<Pixel>& pred) {
   std::vector<int> all;
-  coder.code_luma(level, src, pred,
-                  [&](const BlockCodeJob<Pixel>& job, int n, bool dc_apart, const Scaling&) {
-                    append(all, job.recon, 256);
-                    if (dc_apart) append(all, job.dc_levels, 16);
-                    all.insert(all.end(), {job.dc_nonzero, job.cbp, job.nz_mask});
-                    for (int block = 0; block < 16; ++block) {
-                      const bool coded = n == 4 ? job.nz_mask >> (15 - block) & 1 : job.cbp >> block / 4 & 1;
-                      if (coded) append(all, job.ac_levels + 16 * block + dc_apart, 16 - dc_apart);
-                    }
-                  });
+  coder.code_luma(level, src, pred, [&](const auto& job, int n, bool dc_apart, const auto&) {
+    append(all, job.recon, 256);
+    if (dc_apart) append(all, job.dc_levels, 16);
+    all.insert(all.end(), {job.dc_nonzero, job.cbp, job.nz_mask});
+    for (int block = 0; block < 16; ++block) {
+      const bool coded = n == 4 ? job.nz_mask >> (15 - block) & 1 : job.cbp >> block / 4 & 1;
+      if (coded) append(all, job.ac_levels + 16 * block + dc_apart, 16 - dc_apart);
+    }
+  });
   coder.code_chroma(level, src, pred, [&](const ChromaCodeJob<Pixel>& job, int format, const auto&...) {
     const int blocks = format == 1 ? 4 : format == 2 ? 8 : 16;
     all.push_back(job.chroma_cbp);
@@ -393,10 +392,9 @@ void check_distortion(const Situation& situation, std::mt19937& random) {
     const double step = 0.625 * std::exp2(qp / 6 + situation.depth - 8);
     EXPECT_LT(error / count, 0.25 * step * step + 0.1) << situation << ", " << what;
   };
-  coder.code_luma(
-      CpuLevel::plain, src, pred, [&](const BlockCodeJob<Pixel>& job, int n, bool dc_apart, const auto&) {
-        expect_close(job.recon, job.src, 256, situation.qp, n == 8 ? "8x8" : dc_apart ? "16x16" : "4x4");
-      });
+  coder.code_luma(CpuLevel::plain, src, pred, [&](const auto& job, int n, bool dc_apart, const auto&) {
+    expect_close(job.recon, job.src, 256, situation.qp, n == 8 ? "8x8" : dc_apart ? "16x16" : "4x4");
+  });
 }
 
 TEST(ResidualCode, LosesNoMoreThanTheQuantiserMust) {
