@@ -1,5 +1,7 @@
 // h264enc: encodes a video file. An example of a program that uses the encoder.
+#include <fcntl.h>
 #include <h264out/h264out.h>
+#include <unistd.h>
 
 #include <array>
 #include <optional>
@@ -181,6 +183,10 @@ bool run(const Options& options) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  // Files that are opened later must not take the place of a standard stream that is closed: what the program
+  // says would go into them.
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+    if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDONLY);  // gets the lowest free number
   try {
     return run(parse_options({arguments + 1, arguments + count})) ? 0 : 1;
   } catch (const std::exception& error) {

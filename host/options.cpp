@@ -161,7 +161,7 @@ bool is_same_file(const std::string& name, const std::string& other) {
   const auto path_of = [&error](const std::string& file) {
     return fs::weakly_canonical(fs::absolute(file, error), error);
   };
-  const fs::path path = path_of(name);  // empty for a pipe without a name, as /dev/stdout can be one
+  const fs::path path = path_of(name);  // empty for a pipe without a name, as /dev/stderr can be one
   const bool is_device = fs::exists(path, error) && !fs::is_regular_file(path, error);
   return !path.empty() && !is_device && path == path_of(other);
 }
@@ -172,7 +172,8 @@ void check_files(const Options& options) {
   for (const std::string& output : outputs) {
     if (output.empty()) continue;
     for (const std::string& input : {options.input, options.user_data_from})
-      if (output != "-" && is_same_file(output, input)) throw Failure(output + " is an input, too");
+      if (is_same_file(output, input == "-" ? "/dev/stdin" : input))
+        throw Failure(output + " is an input, too");
     for (const std::string* other = &output + 1; other != std::end(outputs); ++other)
       if (is_same_file(output, *other)) throw Failure(output + " can take one output only");
   }
@@ -214,6 +215,9 @@ Options parse_options(std::span<const char* const> arguments) {
   if (files.size() != 2) throw Failure("needs an INPUT and an OUTPUT; see --help");
   options.input = files[0];
   options.output = files[1];
+  // Opened by name, a file behind standard output would be replaced, and lose what others have written.
+  for (std::string* const output : {&options.output, &options.reconstruction, &options.messages})
+    if (*output == "/dev/stdout") *output = "-";
   if (options.stream == Options::kNone) {
     check_frame_input(options);
   } else {

@@ -24,6 +24,8 @@ count_frames() {
 cmp file.264 pipe.264
 cat five.yuv | "$h264enc" "${raw[@]}" /dev/stdin /dev/stdout 2>said | cat >pipe.264
 cmp file.264 pipe.264
+"$h264enc" "${raw[@]}" five.yuv /dev/stdout 2>said >>pipe.264
+cat file.264 file.264 | cmp - pipe.264
 chmod 640 file.264
 "$h264enc" "${raw[@]}" --frames 2 --recon two.yuv five.yuv file.264 2>said
 [ "$(stat -c %s two.yuv) $(stat -c %a file.264)" = "$((2 * frame)) 640" ]
@@ -238,6 +240,11 @@ five.yuv|5|${raw[*]} --user-data-from damaged.264|parts of the user data are lef
 END
 rm new.*
 
+# What is said goes into no file, even if the program is started with its standard streams closed.
+"$h264enc" "${raw[@]}" cut.yuv open.264 2>said || true
+"$h264enc" "${raw[@]}" cut.yuv closed.264 <&- >&- 2>&- || true
+cmp open.264 closed.264
+
 # One line, status 1, and no file is made or changed.
 refuses() {
   local before status=0
@@ -291,6 +298,8 @@ grep -q 'no pictures' said
 refuses "${raw[@]}" --user-data-from . five.yuv new.264
 grep -q 'cannot read' said
 refuses five.yuv new.264
+refuses "${raw[@]}" - file.264 <file.264
+grep -q 'is an input' said
 refuses --recode file.264 new.264
 refuses --recode --bitrate 1M --performance 3 file.264 new.264
 refuses --pass-through --bitrate 1M file.264 new.264
