@@ -168,7 +168,7 @@ function(h264out_interface_tests)
   target_link_libraries(encode_frames PRIVATE h264out)
   target_compile_options(encode_frames PRIVATE -Wpedantic -Wconversion)
   add_test(NAME examples/encode_frames
-           COMMAND bash -c "$<TARGET_FILE:encode_frames> example.264 >example.txt && \
+           COMMAND bash -c "'$<TARGET_FILE:encode_frames>' example.264 >example.txt && \
                             ffprobe -v error -count_frames -show_entries stream=nb_read_frames \
                             -of default=noprint_wrappers=1 example.264")
   set_tests_properties(examples/encode_frames PROPERTIES PASS_REGULAR_EXPRESSION "^nb_read_frames=100\n$")
@@ -184,8 +184,9 @@ function(h264out_stream_tests)
   add_executable(stream_tests ${tests})
   target_link_libraries(stream_tests PRIVATE h264out GTest::gtest GTest::gtest_main)
   target_include_directories(stream_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-  target_compile_definitions(stream_tests PRIVATE H264ENC="$<TARGET_FILE:h264enc>"
-                                                  MAKE_CLIP="$<TARGET_FILE:make_clip>")
+  # In quotes, as a part of shell commands.
+  target_compile_definitions(stream_tests PRIVATE H264ENC="'$<TARGET_FILE:h264enc>'"
+                                                  MAKE_CLIP="'$<TARGET_FILE:make_clip>'")
   add_dependencies(stream_tests h264enc make_clip)
   gtest_discover_tests(stream_tests TEST_PREFIX "stream/" NO_PRETTY_VALUES DISCOVERY_MODE PRE_TEST
                        DISCOVERY_TIMEOUT 60 PROPERTIES LABELS stream)
