@@ -68,6 +68,17 @@ SIZE(ChapterPoint, 8);
 AT(ChapterPoint, frame, 0);
 AT(ChapterPoint, flags, 4);
 
+SIZE(RecodedPicture, 72);
+AT(RecodedPicture, width, 0);
+AT(RecodedPicture, height, 4);
+AT(RecodedPicture, fourcc, 8);
+AT(RecodedPicture, type, 12);
+AT(RecodedPicture, plane, 16);
+AT(RecodedPicture, line_size, 40);
+AT(RecodedPicture, bit_depth_luma, 52);
+AT(RecodedPicture, bit_depth_chroma, 56);
+AT(RecodedPicture, order, 64);
+
 SIZE(StreamInfoMessage, 24);
 AT(StreamInfoMessage, frame_rate_code, 4);
 AT(StreamInfoMessage, bit_rate, 8);
