@@ -54,10 +54,10 @@ bool is_followed(const Wish& wish, const std::string& values) {
   if (wish.field == "level_id") return wish.values == std::to_string(H264OUT_LEVEL_AUTO);
   if (wish.field == "log2_max_frame_num") return wish.values == "0";
   if (!is_one_of(wish.field, {"bit_rate", "max_bit_rate", "bit_rate_buffer_size"})) return false;
-  constexpr long kSmallestUnit = 64, kRounding = 100;  // bits a second (E.2.2), and one in a hundred
-  const long wanted = std::strtol(wish.values.c_str(), nullptr, 10);
-  const long given = std::strtol(values.c_str(), nullptr, 10);
-  return std::labs(wanted - given) <= std::max(wanted / kRounding, kSmallestUnit);
+  constexpr int64_t kSmallestUnit = 64, kRounding = 100;  // bits a second (E.2.2), and one in a hundred
+  const int64_t wanted = std::strtoll(wish.values.c_str(), nullptr, 10);
+  const int64_t given = std::strtoll(values.c_str(), nullptr, 10);
+  return std::abs(wanted - given) <= std::max(wanted / kRounding, kSmallestUnit);
 }
 
 // Returns true for formats whose tools are fixed: they are the same at every performance level.
