@@ -44,7 +44,6 @@ class DecodedPictureBuffer {
   struct Buffer {
     Buffer(const CodingParams& params, int number, std::pmr::memory_resource* memory);
     void add_weighted_plane(const CodingParams& params);
-    bool held() const { return frame.held || field[0].held || field[1].held; }
 
     AlignedVector<uint8_t> planes[3];
     UnsetVector<uint8_t> weighted_luma;  // written as a whole, and in few streams ever
