@@ -177,7 +177,9 @@ typedef struct EncoderSettings {
 
   int32_t overscan_appropriate; /* overscan_appropriate_flag of the VUI */
   /* Code points of the VUI. 0 and 2: BT.709 for pictures wider than 720 samples, else what goes with
-     video_format. They describe the frames, and choose the matrix for frames in RGB. */
+     video_format. They describe the frames, and choose the matrix for frames in RGB. Baseline and Main write
+     them only if vui_presentation says so. Where the stream has none, 0 and 2 give frames in RGB the matrix
+     that players take for pictures of their size. */
   int32_t colour_primaries;
   int32_t transfer_characteristics;
   int32_t matrix_coefficients;

@@ -35,9 +35,10 @@ CscColour coded_colour(const CodingParams& params) {
                                                            {kColourSmpte170M, CSC_MATRIX_BT601},
                                                            {kColourSmpte240M, CSC_MATRIX_SMPTE240M},
                                                            {kColourBt2020, CSC_MATRIX_BT2020}});
-  // Players take a small picture for one of standard definition if its stream names no matrix.
-  constexpr int32_t kMostColumns = 720;
-  if (vui.matrix_coefficients == kColourUnspecified && params.luma.width <= kMostColumns)
+  // Where a stream names no matrix, players go by the size of its pictures: below HDTV they take BT.601.
+  constexpr int32_t kHdColumns = 1280, kMostSdLines = 576;
+  if (vui.matrix_coefficients == kColourUnspecified && params.luma.width < kHdColumns &&
+      params.luma.height <= kMostSdLines)
     colour.matrix = CSC_MATRIX_BT601;
   return colour;
 }

@@ -187,10 +187,7 @@ void set_intra_vui(VuiParams& vui) {
 
 void set_vui(VuiParams& vui, const InternalSettings& settings, int32_t coded_width) {
   vui.video_format = settings.VideoFormat;
-  if (settings.Profile >= kProfileHigh) {
-    vui.colour_description_present_flag = true;
-    set_colours_by_format(vui, coded_width);
-  }
+  vui.colour_description_present_flag = settings.Profile >= kProfileHigh;
   set_colours_by_type(vui, settings);
   choose_content(vui, settings);
   if (vui.video_signal_type_present_flag && vui.colour_description_present_flag) {

@@ -126,22 +126,25 @@ TEST(InputFields, KeepTheirColoursApart) {
   }
 }
 
-// Blue tells the matrices of Table E-5 apart. Where the stream names none, the width decides, as in players.
+// Blue tells the matrices of Table E-5 apart. Where the stream names none, the size decides, as in players.
 TEST(InputColours, FollowTheMatrixOfTheStream) {
   struct Case {
-    int32_t matrix_coefficients, width, luma;
+    int32_t matrix_coefficients, width, height, luma;
+    int32_t profile = kProfileMain, vui_flags = 0;
   };
-  for (const auto& [matrix_coefficients, width, luma] :
-       {Case{1, 64, 31}, Case{4, 64, 40}, Case{5, 64, 41}, Case{6, 64, 41}, Case{7, 64, 35}, Case{9, 64, 29},
-        Case{kColourUnspecified, 720, 41}, Case{kColourUnspecified, 722, 31}}) {
+  for (const Case& c : {Case{1, 64, 64, 31}, Case{4, 64, 64, 40}, Case{5, 64, 64, 41}, Case{6, 64, 64, 41},
+                        Case{7, 64, 64, 35}, Case{9, 64, 64, 29}, Case{kColourUnspecified, 1278, 576, 41},
+                        Case{kColourUnspecified, 1280, 64, 31}, Case{kColourUnspecified, 64, 578, 31},
+                        Case{kColourUnspecified, 854, 480, 41, kProfileHigh, kVuiChosen | kVuiTiming}}) {
     InternalSettings settings = quick_settings();
-    settings.Profile = kProfileMain;
-    settings.MatrixCoefficients = matrix_coefficients;
-    const auto params = coding_params(settings, width, 64);
-    ASSERT_EQ(params->seq.vui.matrix_coefficients, matrix_coefficients);
-    std::vector<uint8_t> samples(static_cast<size_t>(width * 64 * 4));
+    settings.Profile = c.profile;
+    settings.VUIFlags = c.vui_flags;
+    settings.MatrixCoefficients = c.matrix_coefficients;
+    const auto params = coding_params(settings, c.width, c.height);
+    ASSERT_EQ(params->seq.vui.matrix_coefficients, c.matrix_coefficients);
+    std::vector<uint8_t> samples(static_cast<size_t>(c.width * c.height * 4));
     for (size_t i = 0; i < samples.size(); i += 4) samples[i] = 255;
-    TestPicture picture(width, 64);
+    TestPicture picture(c.width, c.height);
     picture.request.frame.fourcc = csc_fourcc("BGRA");
     picture.request.frame.plane[0] = samples.data();
 
@@ -149,7 +152,8 @@ TEST(InputColours, FollowTheMatrixOfTheStream) {
     SharedThreadPool pool(0, memory);
     QueuedFrame frame(*params, memory, memory);
     ASSERT_EQ(InputPreparation(*params, pool, memory).prepare(picture.request, frame), CscResult::kOk);
-    EXPECT_EQ(*frame.planes.plane<uint8_t>(0), luma) << matrix_coefficients << ", " << width;
+    EXPECT_EQ(*frame.planes.plane<uint8_t>(0), c.luma)
+        << c.matrix_coefficients << ", " << c.width << "x" << c.height;
   }
 }
 
