@@ -140,8 +140,9 @@ void AverageRateControl::update_average_cost(const EncoderPicture& picture) {
   const bool scene_cut = picture.source->type_request == kRequestSceneCut, no_p_yet = p_qp_avg_.count == 0;
   if (picture.type == kPictureI && cost_avg_.value >= 256.0 * mbs && !(scene_cut && no_p_yet)) return;
   if (cost_ / mbs > 10 && (scene_cut || no_p_yet)) cost_avg_ = {};
-  // Behind noise, neither its costs nor the correction that it needed count.
-  if (!is_cbr() && cost_ / mbs > 10 && is_noise(cost_avg_.value) && cost_avg_.value > 4.0 * cost_) {
+  // Behind noise, neither its costs nor the correction that it needed count. Half of its cost marks its end,
+  // since the first pictures behind a cut cost more than those that follow.
+  if (!is_cbr() && cost_ / mbs > 10 && is_noise(cost_avg_.value) && cost_avg_.value > 2.0 * cost_) {
     cost_avg_ = {};
     correction_ = 1;
   }
@@ -307,7 +308,7 @@ bool AverageRateControl::is_dark_and_moving(const SourceFrame& frame) const {
 }
 
 // Tells white noise from other video by the cost of a picture: natural video hardly ever costs more than 3000
-// for a macroblock of 8-bit samples, and white noise costs 8000.
+// for a macroblock of 8-bit samples, and noise costs 5000 to 8000.
 bool AverageRateControl::is_noise(double cost) const {
   constexpr double kNoise = 4000;
   return cost > kNoise * (1 << params_->seq.bit_depth_luma_minus8) * params_->mb_map.area;

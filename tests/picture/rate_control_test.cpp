@@ -97,16 +97,20 @@ TEST(RateControl, RecoversFromStillScenes) {
 
 // White noise takes many times its budget even at the highest QP. The debt is paid back slowly.
 TEST(RateControl, RecoversFromNoise) {
-  constexpr int32_t kNoise = 3'200'000;
+  constexpr int32_t kNoise = 3'200'000, kWeakNoise = 2'000'000, kCut = 550'000;
   const struct {
     std::vector<int32_t> video;
-    size_t behind;  // the first frame behind the noise
+    size_t behind;  // the first usual frame behind the noise
+    int32_t peak = 2 * kRate;
   } cases[] = {{costs({{50, kNoise}, {1450, 60'000}}), 50},
-               {costs({{400, 60'000}, {50, kNoise}, {1050, 60'000}}), 450}};
+               {costs({{400, 60'000}, {50, kNoise}, {1050, 60'000}}), 450},
+               {costs({{125, 60'000}, {50, kWeakNoise}, {6, kCut}, {1319, 60'000}}), 181, 10 * kRate}};
   const double usual =
       average_qp(SimulatedEncoder(cif(rate_settings(kVariableRate))).code(costs({{400, 60'000}})), 100, 400);
-  for (const auto& [video, behind] : cases) {
-    const auto pictures = SimulatedEncoder(cif(rate_settings(kVariableRate))).code(video);
+  for (const auto& [video, behind, peak] : cases) {
+    InternalSettings settings = rate_settings(kVariableRate);
+    settings.HssRate = settings.CpbSize = peak;
+    const auto pictures = SimulatedEncoder(cif(settings)).code(video);
     EXPECT_LT(average_qp(pictures, behind, behind + 100), usual + 13) << behind;
     EXPECT_LT(average_qp(pictures, behind + 50, behind + 100), usual + 4) << behind;
     EXPECT_NEAR(rate_of(pictures), kRate, 0.05 * kRate) << behind;
