@@ -453,16 +453,19 @@ void AverageRateControl::keep_record(const EncoderPicture& picture, const Pictur
   stats_->add(record);
 }
 
-// Takes over the other controller's state. What has been spent counts as if it had been at the new rate.
+// Takes over the other controller's state. The model goes on as if the pictures so far had had the new
+// budget. Bits spent over the old one shrink with a lower budget, but don't grow with a higher one: else a
+// rate that was out of reach would leave a debt that starves the pictures of the next one.
 void AverageRateControl::take_over_from(const RateControl& other) {
-  const double old_rate = other.settings().AvgBitrate;
+  const double old_bits_per_tick = other.settings().AvgBitrate / other.hrd().tick_rate();
   TwoPassPlan plan = std::move(plan_);
   const int32_t pass = pass_;
   CopyableRateControl::take_over_from(other);
   plan_ = std::move(plan);
   pass_ = pass;
-  total_bits_ *= settings().AvgBitrate / old_rate;
-  total_target_bits_ *= settings().AvgBitrate / old_rate;
+  const double ratio = bits_per_tick() / old_bits_per_tick;
+  total_bits_ = ratio < 1 ? ratio * total_bits_ : total_bits_ + (1 - 1 / ratio) * budget();
+  total_target_bits_ *= ratio;
   if (is_cbr()) {
     correction_ = 1;
     out_of_reach_ = false;

@@ -208,6 +208,31 @@ TEST(RateControl, ChangesTheRateOnTheWay) {
   }
 }
 
+// What was spent over the old budget must not starve the pictures of a new one.
+TEST(RateControl, KeepsToANewBudget) {
+  struct Budget {
+    int32_t rate, frame_rate;
+  };
+  const std::pair<Budget, Budget> cases[] = {
+      {{kRate / 8, 25}, {kRate, 25}},  // the first one is out of reach
+      {{kRate, 50}, {kRate, 25}},
+  };
+  const auto params = [](const Budget& budget) {
+    InternalSettings settings = rate_settings(kVariableRate);
+    settings.AvgBitrate = budget.rate;
+    settings.TimeScale = budget.frame_rate;
+    settings.NumUnitsInTick = 1;
+    return cif(settings);
+  };
+  const auto video = costs({{500, 200'000}});
+  for (const auto& [before, behind] : cases) {
+    SimulatedEncoder encoder(params(before));
+    encoder.code(video);
+    encoder.change(params(behind));
+    EXPECT_NEAR(rate_of(encoder.code(video)), kRate, 0.25 * kRate) << before.rate;
+  }
+}
+
 TEST(RateControl, SecondPassGivesHardScenesTheirBits) {
   const auto video = costs({{600, 15'000}, {600, 150'000}});
   InternalSettings settings = rate_settings(kVariableRate);
