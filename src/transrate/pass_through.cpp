@@ -18,6 +18,14 @@ void append_unit(std::span<const uint8_t> unit, BitWriter& out) {
   put_bytes(out, unit.subspan(1));
 }
 
+// Whether two fields in a row belong to one frame. Either both are references or none is.
+bool complete_frame(const StreamSlice& first, const StreamSlice& second) {
+  const uint32_t frame_num = restarts_counts(first.header) ? 0 : first.header.frame_num;
+  return second.header.field_pic_flag && second.nal.type != kNalIdrSlice &&
+         second.header.bottom_field_flag != first.header.bottom_field_flag &&
+         second.header.frame_num == frame_num && (second.nal.ref_idc != 0) == (first.nal.ref_idc != 0);
+}
+
 }  // namespace
 
 PassThrough::PassThrough(double frame_rate, std::pmr::memory_resource* memory)
@@ -134,9 +142,7 @@ void PassThrough::begin_picture() {
   if (!has_last_ || last_.seq != slice_.seq) numbers_.begin_sequence();
   const SliceHeaderFields& header = slice_.header;
   const bool idr = slice_.nal.type == kNalIdrSlice;
-  const bool second_field = awaits_second_field_ && header.field_pic_flag && !idr &&
-                            header.bottom_field_flag != last_.header.bottom_field_flag &&
-                            header.frame_num == last_.header.frame_num;
+  const bool second_field = awaits_second_field_ && complete_frame(last_, slice_);
   awaits_second_field_ = header.field_pic_flag && !second_field;
   counts_ = order_counts_.begin(slice_);
   picture_ = {.type = header.slice_type == kSliceI   ? kPictureI

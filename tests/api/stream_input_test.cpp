@@ -286,6 +286,35 @@ TEST(CodedStreams, TakeTheirPlaceInTimeFromAnyPicture) {
   }
 }
 
+// One field after another is lost. What is left of its frame stays alone, and nothing moves.
+TEST(CodedStreams, KeepTheirTimesWhereAFieldIsLost) {
+  EncoderSettings settings = quick_settings();
+  settings.interlace_mode = H264OUT_INTERLACED;
+  settings.reordering_delay = 2;
+  EXPECT_NE(h264OutVideoChkSettings(silent_host, &settings, H264OUT_CHECK_ADJUST, nullptr), H264OUT_ERROR);
+  Session source(settings);
+  source.put_frames(1, kFrames);
+  EXPECT_TRUE(source.done());
+  const auto times_of = [](const Session& session) {
+    std::vector<int64_t> times;
+    for (const auto& timing : session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING))
+      times.push_back(timing.presentation_time);
+    return times;
+  };
+  const std::vector<Bytes> units = source.stream.access_units();
+  ASSERT_EQ(units.size(), 2 * kFrames);
+  for (uint16_t mode : {H264OUT_STREAM_PASS, H264OUT_STREAM_RECODE}) {
+    for (size_t lost = 1; lost < units.size(); ++lost) {
+      Session session(settings);
+      for (size_t i = 0; i < units.size(); ++i) EXPECT_TRUE(i == lost || session.put(units[i], mode));
+      EXPECT_TRUE(session.done());
+      std::vector<int64_t> expected = times_of(source);
+      expected.erase(expected.begin() + static_cast<ptrdiff_t>(lost));
+      EXPECT_EQ(times_of(session), expected) << "mode " << mode << ", without field " << lost;
+    }
+  }
+}
+
 // Frames are put into a stream that has sent its parameter sets only once. Those of the frames are others.
 TEST(CodedStreams, GetTheirParameterSetsBackBehindFrames) {
   constexpr size_t kIdr = 5;

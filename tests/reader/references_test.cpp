@@ -116,6 +116,10 @@ TEST(StreamReferences, KeepLoneFieldsOutOfFrames) {
   EXPECT_EQ(frame_nums(second), (std::vector<uint32_t>{0, 2, 1, 0}))
       << "bottom, top, then the top fields left";
   EXPECT_EQ(frame_nums(stream.add({.frame_num = 3, .order = 10})), (std::vector<uint32_t>{2, 0, 2, 2}));
+  // Nor can a reference be that of a field that is none.
+  stream.add({.frame_num = 4, .order = 13, .reference = false, .structure = kBottom});
+  stream.add({.frame_num = 4, .order = 16, .structure = kTop});
+  EXPECT_FALSE(stream.current.second_field);
 }
 
 // A long-term field leaves the other field of its frame a short-term reference.

@@ -9,6 +9,7 @@
 #include "reader/slice_header_reader.h"
 #include "runtime/cpu.h"
 #include "settings/scaling_lists.h"
+#include "transrate/pass_through.h"
 
 namespace h264out {
 namespace {
@@ -116,6 +117,50 @@ TEST(Recoder, WritesSequenceParameterSetsThatFitTheNewStream) {
   EXPECT_EQ(recoded.vui.nal_hrd.more[0].bit_rate_value, recoded.vui.nal_hrd.bit_rate_value);
   EXPECT_EQ(recoded.vui.nal_hrd.cpb_size_value, 777);
   EXPECT_EQ(recoded_seq_params(high, 500, true).vui.nal_hrd.bit_rate_value, 1) << "a rate is never 0";
+}
+
+TEST(PassThrough, KnowsWhichFieldsMakeAFrame) {
+  struct Field {
+    bool bottom;
+    uint32_t frame_num;
+    bool reference = true, restarts = false;
+  };
+  constexpr struct {
+    Field first, second;
+    bool make_a_frame;
+  } kCases[] = {
+      {{false, 3}, {true, 3}, true},         {{true, 3, false}, {false, 3, false}, true},
+      {{false, 3}, {false, 3}, false},       {{false, 3}, {true, 4}, false},
+      {{true, 3, false}, {false, 3}, false}, {{false, 3, true, true}, {true, 0}, true},
+  };
+  auto* const memory = std::pmr::get_default_resource();
+  SeqParams seq;
+  seq.frame_mbs_only_flag = false;
+  PicParams pic;
+  for (const auto& test : kCases) {
+    PassThrough pass(25, memory);
+    BitWriter scratch(memory), sps(memory), pps(memory);
+    write_sps(scratch, sps, seq, false);
+    write_pps(scratch, pps, seq, pic, false);
+    EXPECT_EQ(pass.take(sps.bytes()), nullptr);
+    EXPECT_EQ(pass.take(pps.bytes()), nullptr);
+    for (const Field& field : {test.first, test.second}) {
+      SliceHeaderFields header;
+      header.frame_num = field.frame_num;
+      header.field_pic_flag = true;
+      header.bottom_field_flag = field.bottom;
+      header.adaptive_ref_pic_marking_mode_flag = field.restarts;
+      if (field.restarts) header.marking[0].operation = kDropAll;
+      const NalUnitHeader nal = {.ref_idc = field.reference, .type = kNalSlice, .start_code = false};
+      BitWriter unit(memory);
+      write_slice_header(scratch, header, seq, pic, nal);
+      put_trailing_bits(scratch);
+      write_nal_unit(scratch.bytes(), unit, nal);
+      EXPECT_EQ(pass.take(unit.bytes()), nullptr);
+    }
+    ASSERT_TRUE(pass.picture());
+    EXPECT_EQ(pass.picture()->second_field, test.make_a_frame) << &test - kCases;
+  }
 }
 
 TEST(PictureNumbers, FollowTheDisplay) {
