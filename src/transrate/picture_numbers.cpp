@@ -18,7 +18,7 @@ constexpr int32_t kLongestGap = 500;
 int32_t PictureNumbers::next(const Picture& picture) {
   begins_ = false;
   if (picture.second_field) {
-    if (picture.order_count != last_count_) count_fields();
+    if (!picture.in_coding_order) compare_fields(picture.order_count);
     ++coded_;
     return last_ + 1;
   }
@@ -27,12 +27,12 @@ int32_t PictureNumbers::next(const Picture& picture) {
   constexpr int32_t kFarthest = 1 << 28;
   int32_t order_count = std::clamp(picture.order_count, -kFarthest, kFarthest);
   // Order counts of most streams rise by 2 for each frame, those of others by 1. The latter are known by odd
-  // counts, which the others only have in second fields.
+  // counts, which the others only have in second fields. A field with which a recording begins may be one.
   if ((order_count & 1) != 0 && !picture.in_coding_order) {
     if (counts_fields_)
       --order_count;  // of the first field, which is lost
-    else if (std::exchange(shift_, 1) == 0)
-      taken_ = 0;  // positions had other steps
+    else if (begun_ || !picture.field)
+      shift_ = 1;
   }
   if (picture.idr || !begun_) {
     begin(order_count);
@@ -58,14 +58,21 @@ int32_t PictureNumbers::next(const Picture& picture) {
   return last_;
 }
 
-// The two fields of a frame have different counts, so these rise by 2 for each frame. If an odd one has told
-// otherwise, it belonged to a second field without a first one. Then positions go on from the last frame.
-void PictureNumbers::count_fields() {
-  counts_fields_ = true;
-  if (std::exchange(shift_, 0) == 0) return;
-  base_ = last_;
-  base_count_ = last_count_;
-  taken_ = 0;
+// If the two fields of a frame have different counts, these rise by 2 for each frame. If an odd one has told
+// otherwise, it belonged to a second field without a first one. Then positions go on from the last frame. But
+// if frames have had one odd count for both fields, different ones are left from two frames.
+void PictureNumbers::compare_fields(int32_t order_count) {
+  if (order_count == last_count_) {
+    if ((order_count & 1) == 0) return;
+    counts_frames_ = true;
+    counts_fields_ = false;
+    shift_ = 1;
+  } else if (!counts_frames_) {
+    counts_fields_ = true;
+    if (std::exchange(shift_, 0) == 0) return;
+    base_ = last_;
+    base_count_ = last_count_;
+  }
 }
 
 void PictureNumbers::begin(int32_t order_count) {

@@ -26,16 +26,17 @@ class PictureNumbers {
   // Whether the last picture does not follow the order counts of those before it.
   bool begins() const { return begins_; }
 
-  // Order counts may have another step from here on.
+  // Another sequence begins. Its order counts may have another step, and don't go on from the last one, even
+  // if its IDR picture is lost.
   void begin_sequence() {
     shift_ = 0;
-    counts_fields_ = false;
+    counts_fields_ = counts_frames_ = begun_ = false;
   }
   // The next picture is the first of another run.
   void begin_run() { *this = {}; }
 
  private:
-  void count_fields();
+  void compare_fields(int32_t order_count);
   void begin(int32_t order_count);
   uint64_t bit_of(int32_t position) const;
 
@@ -49,6 +50,7 @@ class PictureNumbers {
   uint64_t taken_ = 0;      // positions of the last pictures, one bit for each frame
   int shift_ = 0;
   bool counts_fields_ = false;  // each field has an order count of its own
+  bool counts_frames_ = false;  // both fields of a frame have the same
   bool begun_ = false, begins_ = false;
   bool leading_ = false;  // pictures may follow that are shown before the first one
 };

@@ -222,12 +222,51 @@ TEST(PictureNumbers, FollowTheDisplay) {
             (Numbers{0, 6, 7, 2, 3, 4}))
       << "both fields of a frame have the same count";
 
+  EXPECT_EQ(numbers_of({{.idr = true, .field = true},
+                        second(0),
+                        field(3),
+                        second(3),
+                        field(1),
+                        second(2),
+                        field(2),
+                        field(6),
+                        second(6),
+                        field(4),
+                        second(4)}),
+            (Numbers{0, 1, 6, 7, 2, 3, 4, 12, 13, 8, 9}))
+      << "a second field is lost, and the next first one, of frames that have one count for both";
+  EXPECT_EQ(numbers_of({field(3),
+                        {.order_count = 4},
+                        {.order_count = 12},
+                        {.order_count = 8},
+                        field(10),
+                        second(11),
+                        {.order_count = 18}}),
+            (Numbers{0, 2, 10, 6, 8, 9, 16}))
+      << "begins with a second field, and frames follow";
+  EXPECT_EQ(numbers_of({{.idr = true},
+                        field(7),
+                        {.order_count = 2},
+                        field(4),
+                        second(5),
+                        {.order_count = 12},
+                        {.order_count = 8},
+                        {.order_count = 10}}),
+            (Numbers{0, 14, 4, 8, 9, 16, 12, 18}))
+      << "no two have one place, even if the step shows late";
+
   const auto type_2 = [](int32_t order_count) {
     return PictureNumbers::Picture{.in_coding_order = true, .order_count = order_count};
   };
   EXPECT_EQ(numbers_of({type_2(0), type_2(2), type_2(3), type_2(4), type_2(6), type_2(10), type_2(2)}),
             (Numbers{0, 2, 4, 6, 8, 12, 14}))
       << "two pictures are lost, the second one an IDR picture";
+
+  PictureNumbers numbers;
+  for (const int32_t order_count : {0, 2, 8}) numbers.next({.order_count = order_count});
+  numbers.begin_sequence();
+  EXPECT_EQ(numbers.next({.order_count = 6}), 10) << "the IDR picture of another sequence is lost";
+  EXPECT_EQ(numbers.next({.order_count = 8}), 12);
 }
 
 }  // namespace
