@@ -79,7 +79,9 @@ void TimeStamps::begin(const FrameTimeStamp& host_time) {
 
 PictureTime TimeStamps::next(const OutputRecord& record, const FrameTimeStamp* host_time) {
   const int32_t shown = record.presentation_count;
-  const bool anchor = record.picture_type == kPictureI || record.picture_type == kPictureP;
+  // Coded streams may have P pictures that are shown before an earlier one, as B pictures are.
+  const bool anchor =
+      (record.picture_type == kPictureI || record.picture_type == kPictureP) && shown >= anchors_[1];
   const int32_t delay = std::max(decoding_delay_, record.output_delay);
   int32_t decoded;
   if (anchor) {

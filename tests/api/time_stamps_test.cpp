@@ -93,7 +93,8 @@ TEST(TimeStamps, NeverLateAndNeverBack) {
         // The gap stays as short as the order of the pictures asks for.
         const int64_t longest = (b_pictures + 1) * kFrameTicks * (pulldown_triples_frames(mode) ? 6 : 4);
         for (const int frame : coding_order(kFrames, b_pictures, c.pattern, random)) {
-          record.picture_type = frame > newest ? kPictureP : kPictureB;
+          // Coded streams also have P pictures that are shown before an earlier one.
+          record.picture_type = frame > newest || random() % 8 == 0 ? kPictureP : kPictureB;
           newest = std::max(newest, frame);
           record.display_count = 2 * frame;
           record.presentation_count = shown[frame];
