@@ -168,7 +168,6 @@ StreamTimes PictureQueue::count_stream_picture(const StreamPlace& place) {
     last_idr_pic_id_ = static_cast<int32_t>(times.idr_pic_id);
   }
   new_parameter_sets_ = true;  // the decoder now has those of the coded stream
-  behind_stream_ = true;
   return times;
 }
 

@@ -54,6 +54,7 @@ class PictureQueue {
   void begin_stream() {
     stream_begin_ = stream_end_ = time_;
     first_number_ = next_number_;
+    behind_stream_ = true;
   }
   StreamTimes count_stream_picture(const StreamPlace& place);
   // Returns for how many field periods the pictures since the last call are shown.
@@ -92,7 +93,7 @@ class PictureQueue {
   uint32_t output_end_ = 0;
   int32_t last_bp_time_;                        // start of the last buffering period
   uint32_t stream_begin_ = 0, stream_end_ = 0;  // of the last coded stream, on the display time line
-  bool behind_stream_ = false;                  // the last picture was one of a coded stream
+  bool behind_stream_ = false;                  // no frame has come since
   uint32_t stream_ticks_ = 0;                   // by which coded streams have moved time_
 };
 

@@ -238,6 +238,9 @@ TEST(CodedStreams, KeepTheirNumbersBeforeFramesThatMayLead) {
   Session session(settings);
   EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_PASS));
   session.put_frames(2, 8);
+  constexpr uint8_t kNoPicture[] = {0, 0, 1, 9, 0xF0};
+  EXPECT_TRUE(session.put({std::begin(kNoPicture), std::end(kNoPicture)}, H264OUT_STREAM_RECODE));
+  session.put_frames(3, 2);
   EXPECT_TRUE(session.done());
   std::vector<uint32_t> numbers;
   for (const auto& picture : session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
