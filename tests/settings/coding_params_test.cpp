@@ -42,6 +42,7 @@ TEST(CodingParams, GeometryOfFramesAndFields) {
       derive([](auto& s) { s.Profile = kProfileHigh422, s.ChromaFormat = kChroma422; });
   EXPECT_EQ(wide_chroma->chroma.margin, 32) << "as many lines as luma";
   EXPECT_EQ(wide_chroma->seq.frame_crop_bottom_offset, 8);
+  EXPECT_EQ(raw_mb_bits(wide_chroma->seq), 8 * (256 + 2 * 128));
 }
 
 TEST(CodingParams, Level1bIsWrittenByProfile) {

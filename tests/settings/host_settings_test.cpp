@@ -137,6 +137,12 @@ TEST(HostSettings, FieldsBecomeProgressiveWithAMessageAlsoAfterAPerformanceLevel
   EXPECT_EQ(s.interlace_mode, H264OUT_PROGRESSIVE);
   ASSERT_EQ(others.size(), 1u);
   EXPECT_EQ(others[0], "Picture mode was set to progressive due to level restrictions.");
+
+  // A type without fields gets none.
+  default_settings(H264OUT_TYPE_IPOD, 320, 240, 25, H264OUT_PROGRESSIVE, nullptr, &s, nullptr);
+  s.interlace_mode = H264OUT_INTERLACED;
+  set_performance(&s, 9);
+  EXPECT_EQ(s.interlace_mode, H264OUT_PROGRESSIVE);
 }
 
 }  // namespace

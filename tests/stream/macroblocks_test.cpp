@@ -375,10 +375,11 @@ TEST(IntraRefresh, TravelsOverThePicture) {
     int unit = 1;    // rows that are refreshed together, which their first one decides
   } kCases[] = {
       {"motion 64x96 20", "--qp 30 --set air_mode=1" + kTwoB, 1, 6, 1},
-      {"motion 32x768 11", "--qp 30 --set air_mode=3" + kNoB, 6, 48, 6},
+      {"motion 32x720 11", "--qp 30 --set air_mode=3" + kNoB, 6, 48, 6},
       {"motion 64x128 6", "--qp 30 --set air_mode=4" + kNoB, 1, 4, 1},
       {"motion 32x768 8", "--qp 30 --set air_mode=4" + kNoB, 1, 6, 1},
       {"motion 64x128 5", "--qp 30 --set air_mode=4 --set air_split_frequency=3" + kNoB, 1, 3, 1},
+      {"motion 64x96 8", "--qp 30 --set air_mode=4 --set air_split_frequency=20" + kNoB, 1, 6, 1},
       {"torn 64x128 6", "--qp 30 --set air_mode=2" + kNoB + kMbaff, 2, 8, 2},
       {"torn 64x128 6", "--qp 30 --set air_mode=4" + kNoB + kMbaff, 1, 4, 1, 1, 2},
       {"fields 64x128 6", "--qp 30 --set air_mode=1" + kNoB + kFields, 1, 4, 1, 2},
