@@ -31,7 +31,7 @@ struct Frame {
     memory.resize(layout.size);
     for (size_t i = 0; i < memory.size(); i++) memory[i] = static_cast<uint8_t>(i * 7 / 64);
     if (csc_frame_from_layout(desc, memory.data(), layout) != CscResult::kOk) std::abort();
-    if (!full_range) desc.flags = CSC_FRAME_PROGRESSIVE;
+    if (!full_range) desc.flags = kCscFrameProgressive;
   }
 
   std::vector<uint8_t> memory;

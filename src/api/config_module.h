@@ -6,8 +6,8 @@
 #include <memory_resource>
 #include <vector>
 
+#include "runtime/dynamic_library.h"
 #include "runtime/host_callbacks.h"
-#include "runtime/module.h"
 
 namespace h264out {
 

@@ -57,9 +57,9 @@ bool equalise_depths(CscFrame& frame, const CodingParams& params, std::pmr::vect
 // the full one, unless their code names the limited range.
 void set_ranges(CscFrame& source, CscFrame& preview, const CscFourcc& code) {
   const bool rgb = csc_format_info(code.format).model == CscModel::kRgb;
-  source.flags = preview.flags = CSC_FRAME_PROGRESSIVE;
-  if (!rgb) source.flags |= CSC_FRAME_FULL_RANGE;
-  if (!rgb || !code.limited_range) preview.flags |= CSC_FRAME_FULL_RANGE;
+  source.flags = preview.flags = kCscFrameProgressive;
+  if (!rgb) source.flags |= kCscFrameFullRange;
+  if (!rgb || !code.limited_range) preview.flags |= kCscFrameFullRange;
 }
 
 bool has_planes(const PreviewFrame& preview, const CscFourcc& code) {

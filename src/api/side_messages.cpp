@@ -125,7 +125,7 @@ BufferFullnessMessage buffer_fullness_message(const InternalSettings& settings,
   return message;
 }
 
-PictureSizeMessage picture_size_message(const PictureSizes& sizes) {
+PictureSizeMessage picture_size_message(const SizeHistory& sizes) {
   return {static_cast<int32_t>(sizes.qp),
           static_cast<int32_t>(sizes.planning_passes),
           static_cast<int32_t>(sizes.committed_passes),

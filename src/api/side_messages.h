@@ -25,6 +25,6 @@ EncoderStatisticsMessage encoder_statistics_message(const EncoderStatistics& now
                                                     const EncoderStatistics& before);
 BufferFullnessMessage buffer_fullness_message(const InternalSettings& settings,
                                               const EncoderStatistics& statistics);
-PictureSizeMessage picture_size_message(const PictureSizes& sizes);
+PictureSizeMessage picture_size_message(const SizeHistory& sizes);
 
 }  // namespace h264out

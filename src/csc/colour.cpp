@@ -14,15 +14,15 @@ struct LumaWeights {
 
 LumaWeights luma_weights(const CscColour& colour) {
   switch (colour.matrix) {
-    case CSC_MATRIX_BT601:
+    case kCscMatrixBt601:
       return {0.2991f, 0.1145f};
-    case CSC_MATRIX_SMPTE240M:
+    case kCscMatrixSmpte240M:
       return {0.2124f, 0.0866f};
-    case CSC_MATRIX_OWN:
+    case kCscMatrixOwn:
       return {colour.kr, colour.kb};
-    case CSC_MATRIX_BT2020:
+    case kCscMatrixBt2020:
       return {0.2627f, 0.0593f};
-    case CSC_MATRIX_FCC:
+    case kCscMatrixFcc:
       return {0.30f, 0.11f};
     default:
       return {0.2126f, 0.0722f};
@@ -31,15 +31,15 @@ LumaWeights luma_weights(const CscColour& colour) {
 
 std::array<float, 8> chromaticities(const CscColour& colour) {
   switch (colour.primaries) {
-    case CSC_PRIMARIES_BT470M:
+    case kCscPrimariesBt470M:
       return {0.67f, 0.33f, 0.21f, 0.71f, 0.14f, 0.08f, 0.3101f, 0.3161f};
-    case CSC_PRIMARIES_BT470BG:
+    case kCscPrimariesBt470BG:
       return {0.64f, 0.33f, 0.29f, 0.60f, 0.15f, 0.06f, 0.3127f, 0.329f};
-    case CSC_PRIMARIES_SMPTE170M:
+    case kCscPrimariesSmpte170M:
       return {0.63f, 0.34f, 0.31f, 0.595f, 0.155f, 0.07f, 0.3127f, 0.329f};
-    case CSC_PRIMARIES_OWN:
+    case kCscPrimariesOwn:
       return colour.primary_xy;
-    case CSC_PRIMARIES_BT2020:
+    case kCscPrimariesBt2020:
       return {0.708f, 0.292f, 0.17f, 0.797f, 0.131f, 0.046f, 0.3127f, 0.329f};
     default:
       return {0.64f, 0.33f, 0.30f, 0.60f, 0.15f, 0.06f, 0.3127f, 0.329f};
@@ -254,7 +254,7 @@ CscColour complete_colour(CscColour colour) {
   colour.kr = weights.kr;
   colour.kb = weights.kb;
   colour.primary_xy = chromaticities(colour);
-  if (colour.transfer > CSC_TRANSFER_BT2020) colour.transfer = CSC_TRANSFER_BT709;
+  if (colour.transfer > kCscTransferBt2020) colour.transfer = kCscTransferBt709;
   return colour;
 }
 

@@ -22,7 +22,7 @@ void set_units(RowUnit units[3], const PlannedStage& planned, const PictureState
 }  // namespace
 
 Conversion ConversionMaker::make(const PlannedStage& planned) const {
-  const bool in_float = (options.option_bits & CSC_OPT_FLOAT) != 0;
+  const bool in_float = (options.option_bits & kCscOptionFloat) != 0;
   Conversion conversion;
   conversion.from = planned.before.format;
   conversion.to = planned.after.format;
@@ -31,7 +31,7 @@ Conversion ConversionMaker::make(const PlannedStage& planned) const {
   set_units(conversion.to_unit, planned, planned.after);
   conversion.largest = static_cast<uint16_t>(planned.before.components[0].largest_code());
   choose_steps(conversion, in_float);
-  if ((options.option_bits & CSC_OPT_NO_SSE2) != 0) conversion.main_pixels = 0;
+  if ((options.option_bits & kCscOptionNoSse2) != 0) conversion.main_pixels = 0;
   set_numbers(conversion.numbers, planned, in_float);
   return conversion;
 }

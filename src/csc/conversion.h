@@ -22,7 +22,7 @@ struct ConversionMaker {
   void set_numbers_from_xyz(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float) const;
   void set_numbers_to_xyz(ConversionNumbers& numbers, const PlannedStage& planned, bool in_float) const;
   // The luminance of white in CIE XYZ, in cd/m2.
-  float white() const { return options.ref_white_mode == CSC_WHITE_CINEMA ? 48.0f : options.ref_white; }
+  float white() const { return options.ref_white_mode == kCscWhiteCinema ? 48.0f : options.ref_white; }
 };
 
 }  // namespace h264out

@@ -24,14 +24,14 @@ bool looks_like(const CscFrame& a, const CscFrame& b) {
 // The best processor level that the options allow.
 CpuLevel kernel_level(uint32_t option_bits) {
   CpuLevel level = cpu_level(0);
-  if ((option_bits & CSC_OPT_NO_AVX2) != 0) level = std::min(level, CpuLevel::avx);
-  if ((option_bits & CSC_OPT_NO_SSE41) != 0) level = std::min(level, CpuLevel::ssse3);
-  if ((option_bits & CSC_OPT_NO_SSE2) != 0) level = CpuLevel::plain;
+  if ((option_bits & kCscOptionNoAvx2) != 0) level = std::min(level, CpuLevel::avx);
+  if ((option_bits & kCscOptionNoSse41) != 0) level = std::min(level, CpuLevel::ssse3);
+  if ((option_bits & kCscOptionNoSse2) != 0) level = CpuLevel::plain;
   return level;
 }
 
 int32_t thread_count(const CscOptions& options, int32_t processors, uint32_t height) {
-  if ((options.option_bits & CSC_OPT_SINGLE_THREAD) != 0) return 1;
+  if ((options.option_bits & kCscOptionSingleThread) != 0) return 1;
   const int32_t wanted = options.threads > 0 ? options.threads : processors;
   return std::clamp(wanted, 1, std::min(kMostThreads, std::max(1, static_cast<int32_t>(height) / kRowCycle)));
 }

@@ -26,39 +26,39 @@ enum class CscResult : int32_t {
 
 // A primaries, transfer or matrix code that has no name below means BT.709.
 enum CscPrimaries : uint32_t {
-  CSC_PRIMARIES_BT709 = 0,
-  CSC_PRIMARIES_BT470M = 1,
-  CSC_PRIMARIES_BT470BG = 2,
-  CSC_PRIMARIES_SMPTE170M = 3,
-  CSC_PRIMARIES_OWN = 4,  // those in primary_xy
-  CSC_PRIMARIES_BT2020 = 5,
+  kCscPrimariesBt709 = 0,
+  kCscPrimariesBt470M = 1,
+  kCscPrimariesBt470BG = 2,
+  kCscPrimariesSmpte170M = 3,
+  kCscPrimariesOwn = 4,  // those in primary_xy
+  kCscPrimariesBt2020 = 5,
 };
 
 enum CscTransfer : uint32_t {
-  CSC_TRANSFER_BT709 = 0,
-  CSC_TRANSFER_BT470M = 1,
-  CSC_TRANSFER_BT470BG = 2,
-  CSC_TRANSFER_SMPTE240M = 3,
-  CSC_TRANSFER_LINEAR = 4,
-  CSC_TRANSFER_BT2020 = 5,
+  kCscTransferBt709 = 0,
+  kCscTransferBt470M = 1,
+  kCscTransferBt470BG = 2,
+  kCscTransferSmpte240M = 3,
+  kCscTransferLinear = 4,
+  kCscTransferBt2020 = 5,
 };
 
 enum CscMatrix : uint32_t {
-  CSC_MATRIX_BT709 = 0,
-  CSC_MATRIX_BT601 = 1,
-  CSC_MATRIX_SMPTE240M = 2,
-  CSC_MATRIX_OWN = 3,  // that of kr and kb
-  CSC_MATRIX_BT2020 = 4,
-  CSC_MATRIX_FCC = 6,
+  kCscMatrixBt709 = 0,
+  kCscMatrixBt601 = 1,
+  kCscMatrixSmpte240M = 2,
+  kCscMatrixOwn = 3,  // that of kr and kb
+  kCscMatrixBt2020 = 4,
+  kCscMatrixFcc = 6,
 };
 
 // A colour standard. Two frames with different ones are converted from one to the other.
 struct CscColour {
-  uint32_t primaries = CSC_PRIMARIES_BT709;  // CscPrimaries
-  std::array<float, 8> primary_xy{};         // x and y of red, green, blue and white
-  uint32_t transfer = CSC_TRANSFER_BT709;    // CscTransfer; it is only compared
-  uint32_t matrix = CSC_MATRIX_BT709;        // CscMatrix
-  float kr = 0;                              // luma weights of red and blue
+  uint32_t primaries = kCscPrimariesBt709;  // CscPrimaries
+  std::array<float, 8> primary_xy{};        // x and y of red, green, blue and white
+  uint32_t transfer = kCscTransferBt709;    // CscTransfer; it is only compared
+  uint32_t matrix = kCscMatrixBt709;        // CscMatrix
+  float kr = 0;                             // luma weights of red and blue
   float kb = 0;
 
   bool operator==(const CscColour&) const = default;
@@ -74,8 +74,8 @@ struct CscSiting {
 };
 
 enum CscFrameFlags : uint32_t {
-  CSC_FRAME_PROGRESSIVE = 0x1,  // without it the two fields are filtered apart
-  CSC_FRAME_FULL_RANGE = 0x4,   // from 0 to the largest code; without it from 16 to 235, scaled to the depth
+  kCscFrameProgressive = 0x1,  // without it the two fields are filtered apart
+  kCscFrameFullRange = 0x4,    // from 0 to the largest code; without it from 16 to 235, scaled to the depth
 };
 
 // One frame. Its planes stay the caller's; those of a source are only read.
@@ -100,52 +100,52 @@ struct CscFrame {
 };
 
 enum CscOptionBits : uint32_t {
-  CSC_OPT_FLOAT = 0x1,            // colours are computed in float instead of fixed point
-  CSC_OPT_FIELD_SWAP = 0x2,       // rows 2k and 2k + 1 change places
-  CSC_OPT_NO_SSE2 = 0x4,          // plain kernels only; they round floats as kernels do at the end of a row
-  CSC_OPT_NO_SSE41 = 0x8,         // no kernels of this level or above
-  CSC_OPT_SINGLE_THREAD = 0x10,   // everything runs on the calling thread
-  CSC_OPT_KEEP_POSITIONS = 0x40,  // chroma lies where the frames' sample_pos say, not in the centre
-  CSC_OPT_NO_AVX2 = 0x100,        // no kernels of this level
+  kCscOptionFloat = 0x1,           // colours are computed in float instead of fixed point
+  kCscOptionFieldSwap = 0x2,       // rows 2k and 2k + 1 change places
+  kCscOptionNoSse2 = 0x4,          // plain kernels only; they round floats as kernels do at the end of a row
+  kCscOptionNoSse41 = 0x8,         // no kernels of this level or above
+  kCscOptionSingleThread = 0x10,   // everything runs on the calling thread
+  kCscOptionKeepPositions = 0x40,  // chroma lies where the frames' sample_pos say, not in the centre
+  kCscOptionNoAvx2 = 0x100,        // no kernels of this level
 };
 
 enum CscDeinterlacing : uint32_t {
-  CSC_FIELDS_KEPT = 0,  // no deinterlacing
-  CSC_FIELDS_BLENDED = 1,
-  CSC_FIELDS_EVEN_ROWS = 2,  // the odd ones are interpolated
-  CSC_FIELDS_ODD_ROWS = 3,
+  kCscFieldsKept = 0,  // no deinterlacing
+  kCscFieldsBlended = 1,
+  kCscFieldsEvenRows = 2,  // the odd ones are interpolated
+  kCscFieldsOddRows = 3,
 };
 
 // The curve that gives the weights of resizing filters. Codes without a name mean the cubic one.
 enum CscFilter : int32_t {
-  CSC_FILTER_CUBIC = 0,
-  CSC_FILTER_LANCZOS = 1,
-  CSC_FILTER_MITCHELL = 2,  // Mitchell-Netravali
-  CSC_FILTER_QUADRATIC = 3,
-  CSC_FILTER_NARROW_GAUSSIAN = 4,
-  CSC_FILTER_WIDE_GAUSSIAN = 5,
+  kCscFilterCubic = 0,
+  kCscFilterLanczos = 1,
+  kCscFilterMitchell = 2,  // Mitchell-Netravali
+  kCscFilterQuadratic = 3,
+  kCscFilterNarrowGaussian = 4,
+  kCscFilterWideGaussian = 5,
 };
 
 // The luminance of white in CIE XYZ. Codes without a name mean the same as the last one.
 enum CscWhite : uint32_t {
-  CSC_WHITE_CINEMA = 0,   // 48 cd/m2
-  CSC_WHITE_UNKNOWN = 1,  // refused
-  CSC_WHITE_OWN = 2,      // ref_white
+  kCscWhiteCinema = 0,   // 48 cd/m2
+  kCscWhiteUnknown = 1,  // refused
+  kCscWhiteOwn = 2,      // ref_white
 };
 
 // The exported functions only set `chroma_v_mode`, `threads` and `pool`. The other options, and the stages
 // that carry them out, serve programs that link this module.
 struct CscOptions {
-  uint32_t option_bits = 0;                  // CscOptionBits
-  int32_t filter = CSC_FILTER_CUBIC;         // CscFilter
-  uint32_t chroma_v_mode = CSC_FIELDS_KEPT;  // CscDeinterlacing, of luma as well as chroma
-  int32_t luma_offset = 0;                   // -100 to 100: per cent of half the range, added to luma
+  uint32_t option_bits = 0;                 // CscOptionBits
+  int32_t filter = kCscFilterCubic;         // CscFilter
+  uint32_t chroma_v_mode = kCscFieldsKept;  // CscDeinterlacing, of luma as well as chroma
+  int32_t luma_offset = 0;                  // -100 to 100: per cent of half the range, added to luma
   bool square_chroma = false;  // sources with unequal horizontal and vertical sampling pass through 4:4:4
   bool flip = false;           // the picture is written upside down
   int32_t threads = 0;         // stripes of the picture; 0: as many as there are processors
   int32_t sharpen = 0;         // -100 (soft) to 100, of luma
   bool gamma22 = false;        // RGB from and to CIE XYZ has a gamma of 2.2 instead of the sRGB curve
-  uint32_t ref_white_mode = CSC_WHITE_CINEMA;  // CscWhite
+  uint32_t ref_white_mode = kCscWhiteCinema;  // CscWhite
   float ref_white = 0;
   // Widths of black margins around the picture in the destination, in pixels and rows.
   uint32_t margin_left = 0;

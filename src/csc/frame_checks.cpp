@@ -11,9 +11,9 @@ bool is_fraction(float value) {
 }
 
 bool colour_is_valid(const CscColour& colour) {
-  if (colour.primaries == CSC_PRIMARIES_OWN && !std::ranges::all_of(colour.primary_xy, is_fraction))
+  if (colour.primaries == kCscPrimariesOwn && !std::ranges::all_of(colour.primary_xy, is_fraction))
     return false;
-  return colour.matrix != CSC_MATRIX_OWN || (is_fraction(colour.kr) && is_fraction(colour.kb));
+  return colour.matrix != kCscMatrixOwn || (is_fraction(colour.kr) && is_fraction(colour.kb));
 }
 
 bool siting_is_valid(const CscSiting& siting) {
@@ -62,10 +62,10 @@ bool margins_are_valid(const CscFrame& frame, const CscOptions& options) {
 
 bool frames_are_valid(const CscFrame& destination, const CscFrame& source, const CscOptions& options) {
   if (!frame_is_valid(source) || !frame_is_valid(destination)) return false;
-  if ((source.flags & ~destination.flags & CSC_FRAME_PROGRESSIVE) != 0) return false;
-  if (options.chroma_v_mode > CSC_FIELDS_ODD_ROWS) return false;
-  if (options.ref_white_mode == CSC_WHITE_UNKNOWN) return false;
-  if (options.ref_white_mode != CSC_WHITE_CINEMA && !(options.ref_white > 0)) return false;
+  if ((source.flags & ~destination.flags & kCscFrameProgressive) != 0) return false;
+  if (options.chroma_v_mode > kCscFieldsOddRows) return false;
+  if (options.ref_white_mode == kCscWhiteUnknown) return false;
+  if (options.ref_white_mode != kCscWhiteCinema && !(options.ref_white > 0)) return false;
   return margins_are_valid(destination, options);
 }
 

@@ -13,8 +13,8 @@ const CscFourcc* begin_frame(CscFrame& frame, uint32_t width, uint32_t height, u
   frame.format = code->format;
   frame.width = width;
   frame.height = height;
-  frame.flags = CSC_FRAME_PROGRESSIVE;
-  if (!code->limited_range) frame.flags |= CSC_FRAME_FULL_RANGE;
+  frame.flags = kCscFrameProgressive;
+  if (!code->limited_range) frame.flags |= kCscFrameFullRange;
   return code;
 }
 

@@ -57,11 +57,11 @@ class Planner {
         current_(source_),
         changes_standard_(source_.model == target_.model && source_.model != CscModel::kXyz &&
                           source.colour != destination.colour) {
-    fields_.fill(options.chroma_v_mode == CSC_FIELDS_BLENDED     ? Fields::kBlended
-                 : options.chroma_v_mode == CSC_FIELDS_EVEN_ROWS ? Fields::kEvenKept
-                 : options.chroma_v_mode == CSC_FIELDS_ODD_ROWS  ? Fields::kOddKept
-                 : (source.flags & CSC_FRAME_PROGRESSIVE) == 0   ? Fields::kApart
-                                                                 : Fields::kTogether);
+    fields_.fill(options.chroma_v_mode == kCscFieldsBlended    ? Fields::kBlended
+                 : options.chroma_v_mode == kCscFieldsEvenRows ? Fields::kEvenKept
+                 : options.chroma_v_mode == kCscFieldsOddRows  ? Fields::kOddKept
+                 : (source.flags & kCscFrameProgressive) == 0  ? Fields::kApart
+                                                               : Fields::kTogether);
   }
 
   CscResult run();
@@ -108,7 +108,7 @@ bool Planner::is_repacking() const {
   };
   const bool same_format = source_.format == target_.format;
   return !is_planar(source_) && !is_planar(target_) && !changes_standard_ && !adjusts_luma() &&
-         options_.chroma_v_mode == CSC_FIELDS_KEPT && source_.full_range == target_.full_range &&
+         options_.chroma_v_mode == kCscFieldsKept && source_.full_range == target_.full_range &&
          std::ranges::equal(source_.components, target_.components, same) &&
          (same_format || is_direct_pair(source_.format, target_.format));
 }
@@ -150,7 +150,7 @@ void Planner::resample_chroma(bool enlarge) {
       const uint8_t present = current_.components[plane].*sampling;
       if (enlarge ? present <= wanted : present >= wanted) continue;
       emit_for_plane(kind, plane, [&](PictureState& after) { after.components[plane].*sampling = wanted; });
-      if (kind == StageKind::kChromaV && options_.chroma_v_mode != CSC_FIELDS_KEPT)
+      if (kind == StageKind::kChromaV && options_.chroma_v_mode != kCscFieldsKept)
         fields_[plane] = Fields::kTogether;
     }
   };
@@ -183,7 +183,7 @@ void Planner::resize() {
 }
 
 void Planner::swap_fields() {
-  if ((options_.option_bits & CSC_OPT_FIELD_SWAP) == 0) return;
+  if ((options_.option_bits & kCscOptionFieldSwap) == 0) return;
   for (uint32_t plane = 0; plane < current_.planes(); plane++) {
     emit(StageKind::kSwapFields, plane, current_);
   }
@@ -218,7 +218,7 @@ CscResult Planner::run() {
     convert_to_planar(target_.model);
   }
   resample_chroma(false);
-  if (options_.chroma_v_mode != CSC_FIELDS_KEPT) deinterlace();
+  if (options_.chroma_v_mode != kCscFieldsKept) deinterlace();
   resize();
   swap_fields();
   if (current_.components[0].depth != target_depth || current_.full_range != target_.full_range) {
@@ -245,7 +245,7 @@ size_t PictureState::row_bytes(uint32_t plane) const {
 
 PictureState state_of(const CscFrame& frame) {
   const CscFormatInfo& info = csc_format_info(frame.format);
-  PictureState state{info.model, frame.format, (frame.flags & CSC_FRAME_FULL_RANGE) != 0, {}};
+  PictureState state{info.model, frame.format, (frame.flags & kCscFrameFullRange) != 0, {}};
   state.components[0] = {frame.width, frame.height, 1, info.luma_h, info.depth};
   state.components[1] =
       state.components[2] = {frame.width, frame.height, info.chroma_v, info.chroma_h, info.depth};
@@ -282,7 +282,7 @@ CscResult plan_stages(Plan& plan, const CscFrame& destination, const CscFrame& s
     return csc_format_info(frame.format).model == CscModel::kXyz;
   };
   if (is_xyz(source) && is_xyz(destination))
-    from.flags = (source.flags & ~CSC_FRAME_FULL_RANGE) | (destination.flags & CSC_FRAME_FULL_RANGE);
+    from.flags = (source.flags & ~kCscFrameFullRange) | (destination.flags & kCscFrameFullRange);
   return Planner(plan, destination, from, options).run();
 }
 

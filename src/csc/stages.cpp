@@ -296,7 +296,7 @@ Owned<Stage> StageMaker::make_column_filter(const PlannedStage& planned, std::sp
       planned.fields == Fields::kBlended ? blending_curve : resizing_curve(options_.filter);
   const bool resizes = planned.kind == StageKind::kScaleV;
   const bool deep = !resizes && after.has_words();
-  const bool keeps_positions = !resizes && (options_.option_bits & CSC_OPT_KEEP_POSITIONS) != 0;
+  const bool keeps_positions = !resizes && (options_.option_bits & kCscOptionKeepPositions) != 0;
   const uint32_t from = resizes ? before.rows() : after.v;
   const uint32_t to = resizes ? after.rows() : before.v;
   FilterDesign design(memory_), bottom_design(memory_);
@@ -344,7 +344,7 @@ void StageMaker::design_resampling(FilterDesign& design, const PlannedStage& pla
   const bool enlarges = from >= to;
   const auto ratio = static_cast<int32_t>(enlarges ? from / to : to / from);
   float offset = enlarges ? centred_enlarging(ratio) : kCentredShrinking;
-  if ((options_.option_bits & CSC_OPT_KEEP_POSITIONS) != 0) {
+  if ((options_.option_bits & kCscOptionKeepPositions) != 0) {
     const bool chroma = planned.plane != 0 && planned.after.model == CscModel::kYcc;
     offset = static_cast<float>(ratio) * destination_.sample_pos[chroma].*direction -
              source_.sample_pos[chroma].*direction;

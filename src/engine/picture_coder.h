@@ -11,7 +11,7 @@
 #include "bitstream/composer.h"
 #include "engine/picture_job.h"
 #include "engine/picture_loop.h"
-#include "engine/picture_report.h"
+#include "engine/picture_reporter.h"
 #include "engine/settings_changes.h"
 #include "engine/size_gate.h"
 #include "picture/dpb.h"

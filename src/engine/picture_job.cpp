@@ -21,8 +21,8 @@ PictureJob::PictureJob(const CodingParams& params, SharedThreadPool& pool, Bell&
   qp_map.resize(count);
   const MbRecords records{mbs, filter_info, hints};
   for (size_t i = 0; i < slice_info.size(); ++i)
-    slices.push_back(make_owned<SliceContext>(memory, params, slice_info[i], static_cast<int>(i), records,
-                                              pool, level, memory));
+    slices.push_back(make_owned<SliceCoder>(memory, params, slice_info[i], static_cast<int>(i), records, pool,
+                                            level, memory));
 }
 
 }  // namespace h264out

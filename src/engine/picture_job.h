@@ -12,7 +12,7 @@
 #include "records/picture.h"
 #include "runtime/memory.h"
 #include "runtime/thread_pool.h"
-#include "slice/slice_context.h"
+#include "slice/slice_coder.h"
 
 namespace h264out {
 
@@ -26,7 +26,7 @@ struct PictureJob {
   EncoderPicture* picture = nullptr;
   std::shared_ptr<const SliceTools> tools;
 
-  bool follow_analysis = true;  // filtering and writing follow the analysis row by row (see SliceContext)
+  bool follow_analysis = true;  // filtering and writing follow the analysis row by row (see SliceCoder)
   bool starts_over = false;     // the picture is analysed again, after later ones
 
   AlignedVector<MbInfo> mbs;
@@ -34,7 +34,7 @@ struct PictureJob {
   AlignedVector<MbSearchHint> hints;
   std::pmr::vector<int8_t> qp_map;
   std::pmr::vector<SliceInfo> slice_info;  // what the loop filter needs, copied when the analysis has ended
-  std::pmr::vector<Owned<SliceContext>> slices;
+  std::pmr::vector<Owned<SliceCoder>> slices;
   BitWriter access_unit;
   PictureHeaders headers;  // in front of its slices
 
@@ -43,7 +43,7 @@ struct PictureJob {
   int32_t qp = 0;            // of the current pass; above kMaxQp: none fits
   double size_ratio = 1;     // real size of its picture type against the estimate
   int64_t raw_estimate = 0;  // of the slices, before the ratio
-  PictureSizes sizes;
+  SizeHistory sizes;
   double fetch_ms = 0;  // when the picture was taken
 
   // These are declared last, so that they are destroyed before anything that their tasks use.

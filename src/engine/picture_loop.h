@@ -4,7 +4,7 @@
 #include <memory_resource>
 #include <vector>
 
-#include "runtime/sync.h"
+#include "runtime/bell.h"
 
 namespace h264out {
 

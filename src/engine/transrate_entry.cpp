@@ -227,7 +227,7 @@ bool TransrateEntry::recode_picture() {
   const HrdState& buffer = setup_.coder.buffer_model().hrd();
   Place picture = place(info);
   const StreamTimes& times = picture.times;
-  StreamTiming timing = {
+  HeaderTiming timing = {
       .cpb_removal_delay = times.ticks_since_bp,
       .dpb_output_delay = times.output_delay,
       .clock_field = static_cast<uint32_t>(std::max(picture.record.presentation_count, 0))};

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "engine/picture_coder.h"
-#include "engine/picture_report.h"
+#include "engine/picture_reporter.h"
 #include "reader/nal_splitter.h"
 #include "runtime/host_callbacks.h"
 #include "transrate/pass_through.h"
@@ -62,7 +62,7 @@ class TransrateEntry {
   struct Place {
     OutputRecord record;
     StreamTimes times;
-    PictureReporter::GivenPicture report;
+    PictureReporter::StreamPictureStats report;
   };
   Place place(const StreamPictureInfo& info);
   bool deliver(Place& place, std::span<const uint8_t> unit);

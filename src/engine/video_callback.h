@@ -16,7 +16,7 @@ struct BufferingPeriodValues {
 };
 
 // How a picture got its size: the passes of each rate controller, and what they knew.
-struct PictureSizes {
+struct SizeHistory {
   uint32_t qp = 0;
   uint32_t planning_passes = 0, committed_passes = 0;  // checks of its size
   int32_t estimated_bits = 0, actual_bits = 0;         // of its slices
@@ -47,7 +47,7 @@ struct OutputRecord {
   bool has_timing = false, has_buffering_period = false;
   PictureTimingValues timing;
   BufferingPeriodValues buffering_period;
-  PictureSizes sizes;
+  SizeHistory sizes;
 };
 
 // A picture for one of the host's previews. The planes are only valid during the call.

@@ -20,26 +20,26 @@ uint32_t converter_code(int32_t value, std::initializer_list<std::pair<int32_t, 
 CscColour coded_colour(const CodingParams& params) {
   const VuiParams& vui = params.seq.vui;
   CscColour colour;
-  colour.primaries = converter_code(vui.colour_primaries, {{kColourBt470M, CSC_PRIMARIES_BT470M},
-                                                           {kColourBt470BG, CSC_PRIMARIES_BT470BG},
-                                                           {kColourSmpte170M, CSC_PRIMARIES_SMPTE170M},
-                                                           {kColourSmpte240M, CSC_PRIMARIES_SMPTE170M},
-                                                           {kColourBt2020, CSC_PRIMARIES_BT2020}});
-  colour.transfer = converter_code(vui.transfer_characteristics, {{kColourBt470M, CSC_TRANSFER_BT470M},
-                                                                  {kColourBt470BG, CSC_TRANSFER_BT470BG},
-                                                                  {kColourSmpte240M, CSC_TRANSFER_SMPTE240M},
-                                                                  {kTransferLinear, CSC_TRANSFER_LINEAR},
-                                                                  {kTransferBt2020, CSC_TRANSFER_BT2020}});
-  colour.matrix = converter_code(vui.matrix_coefficients, {{kColourBt470M, CSC_MATRIX_FCC},
-                                                           {kColourBt470BG, CSC_MATRIX_BT601},
-                                                           {kColourSmpte170M, CSC_MATRIX_BT601},
-                                                           {kColourSmpte240M, CSC_MATRIX_SMPTE240M},
-                                                           {kColourBt2020, CSC_MATRIX_BT2020}});
+  colour.primaries = converter_code(vui.colour_primaries, {{kColourBt470M, kCscPrimariesBt470M},
+                                                           {kColourBt470BG, kCscPrimariesBt470BG},
+                                                           {kColourSmpte170M, kCscPrimariesSmpte170M},
+                                                           {kColourSmpte240M, kCscPrimariesSmpte170M},
+                                                           {kColourBt2020, kCscPrimariesBt2020}});
+  colour.transfer = converter_code(vui.transfer_characteristics, {{kColourBt470M, kCscTransferBt470M},
+                                                                  {kColourBt470BG, kCscTransferBt470BG},
+                                                                  {kColourSmpte240M, kCscTransferSmpte240M},
+                                                                  {kTransferLinear, kCscTransferLinear},
+                                                                  {kTransferBt2020, kCscTransferBt2020}});
+  colour.matrix = converter_code(vui.matrix_coefficients, {{kColourBt470M, kCscMatrixFcc},
+                                                           {kColourBt470BG, kCscMatrixBt601},
+                                                           {kColourSmpte170M, kCscMatrixBt601},
+                                                           {kColourSmpte240M, kCscMatrixSmpte240M},
+                                                           {kColourBt2020, kCscMatrixBt2020}});
   // Where a stream names no matrix, players go by the size of its pictures: below HDTV they take BT.601.
   constexpr int32_t kHdColumns = 1280, kMostSdLines = 576;
   if (vui.matrix_coefficients == kColourUnspecified && params.luma.width < kHdColumns &&
       params.luma.height <= kMostSdLines)
-    colour.matrix = CSC_MATRIX_BT601;
+    colour.matrix = kCscMatrixBt601;
   return colour;
 }
 
@@ -71,7 +71,7 @@ void set_ranges(CscFrame& from, bool from_full, CscFrame& to, bool to_full, bool
       from.format != CscFormat::kY32F)
     from_full = to_full = true;
   const auto set = [](CscFrame& frame, bool full) {
-    frame.flags = full ? frame.flags | CSC_FRAME_FULL_RANGE : frame.flags & ~CSC_FRAME_FULL_RANGE;
+    frame.flags = full ? frame.flags | kCscFrameFullRange : frame.flags & ~kCscFrameFullRange;
   };
   set(from, from_full);
   set(to, to_full);
@@ -114,8 +114,8 @@ InputPreparation::InputPreparation(const CodingParams& params, SharedThreadPool&
 }
 
 void InputPreparation::update(const CodingParams& params) {
-  static constexpr uint32_t kModes[] = {CSC_FIELDS_KEPT, CSC_FIELDS_EVEN_ROWS, CSC_FIELDS_ODD_ROWS,
-                                        CSC_FIELDS_BLENDED, CSC_FIELDS_KEPT};
+  static constexpr uint32_t kModes[] = {kCscFieldsKept, kCscFieldsEvenRows, kCscFieldsOddRows,
+                                        kCscFieldsBlended, kCscFieldsKept};
   colour_ = coded_colour(params);
   options_.chroma_v_mode = kModes[params.settings.DeinterlaceSource];
   range_conversion_ = params.settings.PixelRangeConversion;
@@ -127,8 +127,8 @@ CscResult InputPreparation::prepare(const EncodeRequest& request, QueuedFrame& f
   from.colour = to.colour;
   // The two fields of interlaced video show different moments, so their chroma is converted field by field.
   if (params_.settings.InterlaceMode != kFrameCoding) {
-    from.flags &= ~CSC_FRAME_PROGRESSIVE;
-    to.flags &= ~CSC_FRAME_PROGRESSIVE;
+    from.flags &= ~kCscFrameProgressive;
+    to.flags &= ~kCscFrameProgressive;
   }
 
   const int32_t range = range_conversion_;
@@ -160,7 +160,7 @@ CscFrame InputPreparation::destination(const QueuedFrame& frame) const {
   to.format = coding_format(params_.seq);
   to.width = static_cast<uint32_t>(params_.luma.width);
   to.height = static_cast<uint32_t>(params_.luma.height);
-  to.flags = CSC_FRAME_PROGRESSIVE;
+  to.flags = kCscFrameProgressive;
   to.colour = colour_;
   // The converter expects Cr before Cb.
   to.plane = {frame.planes.plane<uint8_t>(0), frame.planes.plane<uint8_t>(2), frame.planes.plane<uint8_t>(1)};

@@ -15,10 +15,10 @@
 #include "input/queued_frame.h"
 #include "input/scene_window.h"
 #include "input/type_decision.h"
+#include "runtime/bell.h"
 #include "runtime/host_callbacks.h"
 #include "runtime/memory.h"
 #include "runtime/plane_memory.h"
-#include "runtime/sync.h"
 #include "runtime/thread_pool.h"
 #include "settings/coding_params.h"
 

@@ -73,11 +73,11 @@ void PictureQueue::set_up_picture(EncoderPicture& picture, SourceFrame& frame, b
   static constexpr uint8_t kSetOfType[4] = {0, 3, 2, 1};
   const bool own_set = video_type_has(settings.VideoType, kTypeFourPps);
   picture.pps = &params_->pic_params[own_set ? kSetOfType[picture.type] : 0];
-  number(picture, second_field);
-  time(picture, second_field);
+  set_numbers(picture, second_field);
+  set_times(picture, second_field);
 }
 
-void PictureQueue::number(EncoderPicture& picture, bool second_field) {
+void PictureQueue::set_numbers(EncoderPicture& picture, bool second_field) {
   const SourceFrame& frame = *picture.source;
   if (picture.is(kPicIdr)) {
     frame_num_ = 0;
@@ -109,7 +109,7 @@ void PictureQueue::choose_idr_pic_id() {
   last_idr_pic_id_ = idr_pic_id_ % kNumbers;
 }
 
-void PictureQueue::time(EncoderPicture& picture, bool second_field) {
+void PictureQueue::set_times(EncoderPicture& picture, bool second_field) {
   const SourceFrame& frame = *picture.source;
   picture.duration_ticks = frame.field_count;
   if (picture.is_field())

@@ -65,9 +65,9 @@ class PictureQueue {
 
  private:
   void set_up_picture(EncoderPicture& picture, SourceFrame& frame, bool second_field);
-  void number(EncoderPicture& picture, bool second_field);
+  void set_numbers(EncoderPicture& picture, bool second_field);
   void choose_idr_pic_id();
-  void time(EncoderPicture& picture, bool second_field);
+  void set_times(EncoderPicture& picture, bool second_field);
   void wait_until(uint32_t time);
   void show_behind_all(int32_t output_delay);
   StreamTimes leave_buffer(int32_t output_delay, uint32_t duration, bool begins_period);

@@ -37,12 +37,12 @@ inline double clamp_qscale(PictureType type, double qscale, const InternalSettin
 
 // Returns a factor for PulseReduction, a setting that keeps I pictures from looking different from the
 // others. 0 means that it is off.
-inline double intra_weight_factor(const InternalSettings& settings) {
+inline double pulse_factor(const InternalSettings& settings) {
   return settings.PulseReduction != 0 ? 0.25 + 0.03 * settings.PulseReduction : 0;
 }
 // Returns what PulseReduction divides the scales of I pictures by.
 inline double pulse_divisor(const InternalSettings& settings) {
-  const double factor = intra_weight_factor(settings);
+  const double factor = pulse_factor(settings);
   return factor > 0 ? std::clamp(factor, 0.6, 1.25) : 1;
 }
 

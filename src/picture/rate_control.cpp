@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "picture/rc_abr.h"
-#include "picture/rc_const.h"
-#include "picture/rc_intra.h"
-#include "picture/rc_ratio.h"
+#include "picture/average_rate_control.h"
+#include "picture/constant_qp_control.h"
+#include "picture/intra_rate_control.h"
+#include "picture/qp_ratio_control.h"
 #include "settings/video_types.h"
 
 namespace h264out {

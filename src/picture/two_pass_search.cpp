@@ -24,7 +24,7 @@ double damped_complexity(double complexity) {
 // that takes more: if the ratios of such pictures were multiplied, most of a long still scene would get the
 // highest QP. I pictures follow the P pictures behind them; PulseReduction changes how much finer they are.
 void TwoPassPlan::plan_qscales(double factor, std::pmr::vector<double>& scales) const {
-  const double pulse = intra_weight_factor(params_->settings);
+  const double pulse = pulse_factor(params_->settings);
   double p_qscale = damped_complexity(plan_records_.back().complexity) / factor;
   double anchor_ratio = 1;  // of the last I or P picture
   RunningAverage p_qp_avg;

@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "runtime/sync.h"
+#include "runtime/bell.h"
 
 namespace h264out {
 

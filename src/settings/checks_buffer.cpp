@@ -184,7 +184,7 @@ void check_rates_at_level(EncoderSettings& s, Report& report) {
   const int32_t level = s.level_id;
   const bool vcl = uses_vcl_factors(s);
   int32_t rate = s.max_bit_rate;
-  if (cut_to_level(kBitRateLimit, level, level_max_bitrate(vcl, s.profile_id, level), rate, report)) {
+  if (cut_to_level(kBitRateLimit, level, level_max_bit_rate(vcl, s.profile_id, level), rate, report)) {
     limit_bit_rates(s, rate);
   }
   int32_t bits = buffer_bits(s);
@@ -298,7 +298,7 @@ void check_needed_level(EncoderSettings& s, Report& report) {
   if (s.hrd_maintain != 0) {
     const bool vcl = uses_vcl_factors(s);
     const int32_t bits = buffer_bits(s);
-    level.add(kBitRateLimit, level_min_for_bitrate(vcl, s.profile_id, s.max_bit_rate), s.max_bit_rate);
+    level.add(kBitRateLimit, level_min_for_bit_rate(vcl, s.profile_id, s.max_bit_rate), s.max_bit_rate);
     level.add(kBufferLimit, level_min_for_cpb(vcl, s.profile_id, bits), bits);
   }
   level.add(kReferencesLimit, level_min_for_dpb_mbs(int64_t{mbs} * s.num_reference_frames),

@@ -15,7 +15,7 @@ namespace {
 // Bounds that depend on other fields
 
 int32_t highest_bit_rate(const EncoderSettings& s) {
-  return level_max_bitrate(false, s.profile_id, kHighestLevel);
+  return level_max_bit_rate(false, s.profile_id, kHighestLevel);
 }
 
 int32_t macroblock_rows(const EncoderSettings& s) {

@@ -5,17 +5,17 @@
 #include <cstdint>
 #include <initializer_list>
 
+#include "settings/change_tracker.h"
 #include "settings/hrd_scale.h"
 #include "settings/level_choice.h"
 #include "settings/levels.h"
 #include "settings/plane_geometry.h"
-#include "settings/setting_changes.h"
 #include "settings/video_types.h"
 
 namespace h264out {
 namespace {
 
-constexpr int32_t kMinBitrate = 1024;
+constexpr int32_t kMinBitRate = 1024;
 constexpr int32_t kMaxFramesPerSecond = 172;  // A.3.1
 constexpr int32_t kMaxFramesPerSecondHighSpeed = 240;
 
@@ -161,8 +161,8 @@ class ClampPass {
     for (int32_t& strength : s_.MaskingStrength) clamp(strength, -100, 100);
   }
 
-  int32_t highest_bitrate() const {
-    return level_max_bitrate(s_.UseVclHRD != 0, level_profile_index(s_.Profile), highest_level());
+  int32_t highest_bit_rate() const {
+    return level_max_bit_rate(s_.UseVclHRD != 0, level_profile_index(s_.Profile), highest_level());
   }
   int32_t highest_cpb_size() const {
     return level_max_cpb(s_.UseVclHRD != 0, level_profile_index(s_.Profile), highest_level());
@@ -170,12 +170,12 @@ class ClampPass {
   static int32_t highest_level() { return level_rows().back().level_idc; }
 
   void bit_rates() {
-    clamp(s_.AvgBitrate, kMinBitrate, highest_bitrate());
+    clamp(s_.AvgBitrate, kMinBitRate, highest_bit_rate());
     // An average that is only just above the highest rate was most likely rounded differently.
-    if (s_.HssRate >= kMinBitrate && s_.HssRate < s_.AvgBitrate && s_.AvgBitrate - s_.HssRate <= 256) {
+    if (s_.HssRate >= kMinBitRate && s_.HssRate < s_.AvgBitrate && s_.AvgBitrate - s_.HssRate <= 256) {
       set(s_.AvgBitrate, s_.HssRate);
     }
-    clamp(s_.HssRate, s_.AvgBitrate, highest_bitrate());
+    clamp(s_.HssRate, s_.AvgBitrate, highest_bit_rate());
   }
 
   // The buffer holds at least four frames at the highest rate, but for what rounding took from it.
@@ -385,7 +385,7 @@ class ClampPass {
   InternalSettings& s_;
   const FrameInfo& frame_;
   const bool all_intra_;
-  SettingChanges change_;
+  ChangeTracker change_;
 };
 
 }  // namespace

@@ -26,7 +26,7 @@ int64_t level_factor(const InternalSettings& settings) {
   return level_cpb_br_factor(settings.UseVclHRD != 0, level_profile_index(settings.Profile));
 }
 
-int32_t needed_bitrate(const InternalSettings& settings) {
+int32_t needed_bit_rate(const InternalSettings& settings) {
   if (settings.RCMode == kConstantQp) return 0;
   return settings.uses_hrd() ? std::max(settings.AvgBitrate, settings.HssRate) : settings.AvgBitrate;
 }
@@ -45,7 +45,7 @@ int32_t references_that_fit(const InternalSettings& settings, const FrameInfo& f
 }
 
 // Returns false if frames of this size are too large for any frame rate at this level.
-bool lower_frame_rate(SettingChanges& change, InternalSettings& settings, int32_t frame_size,
+bool lower_frame_rate(ChangeTracker& change, InternalSettings& settings, int32_t frame_size,
                       int32_t max_mbps) {
   if (mbs_per_second(settings, frame_size) <= max_mbps) return true;
   const int64_t units = (int64_t{frame_size} * settings.TimeScale + max_mbps - 1) / max_mbps;
@@ -54,7 +54,7 @@ bool lower_frame_rate(SettingChanges& change, InternalSettings& settings, int32_
   return true;
 }
 
-bool cut_to_level(SettingChanges& change, InternalSettings& settings, const FrameInfo& frame) {
+bool cut_to_level(ChangeTracker& change, InternalSettings& settings, const FrameInfo& frame) {
   const LevelLimitsRow& level = level_rows()[level_row_index(settings.Level)];
   const int32_t frame_size = frame_size_mbs(settings, frame);
   if (level.MaxFS < frame_size || !lower_frame_rate(change, settings, frame_size, level.MaxMBPS))
@@ -84,7 +84,7 @@ bool cut_to_level(SettingChanges& change, InternalSettings& settings, const Fram
 
 }  // namespace
 
-void apply_profile_limits(SettingChanges& change, InternalSettings& settings) {
+void apply_profile_limits(ChangeTracker& change, InternalSettings& settings) {
   const int32_t profile = settings.Profile;
   if (profile == kProfileBaseline) {
     change.set(settings.BFramesCount, 0);
@@ -108,7 +108,7 @@ int32_t choose_level(const InternalSettings& settings, const FrameInfo& frame) {
   const int32_t frames = std::min(needed_frame_buffers(settings, references), kMaxReferences);
   const int64_t dpb = int64_t{frames} * frame_size;
   const int64_t cpb = settings.uses_hrd() ? settings.CpbSize : 0;
-  const int64_t bitrate = needed_bitrate(settings);
+  const int64_t bit_rate = needed_bit_rate(settings);
   const int64_t factor = level_factor(settings);
   // The limit of the frame's sides only counts where the level is chosen here, not by the host.
   const int32_t for_sides =
@@ -117,7 +117,7 @@ int32_t choose_level(const InternalSettings& settings, const FrameInfo& frame) {
           : 0;
   for (const LevelLimitsRow& level : level_rows()) {
     if (level.MaxFS >= std::max(frame_size, for_sides) && level.MaxMBPS >= mbps && level.MaxDpbMbs >= dpb &&
-        level.MaxCPB * factor >= cpb && level.MaxBR * factor >= bitrate &&
+        level.MaxCPB * factor >= cpb && level.MaxBR * factor >= bit_rate &&
         level.MaxVmvR >= settings.SearchRange) {
       return settings.InterlaceMode != kFrameCoding ? std::max(level.level_idc, kLowestInterlacedLevel)
                                                     : level.level_idc;
@@ -131,7 +131,7 @@ int32_t level_reference_capacity(const InternalSettings& settings, const FrameIn
   return references_that_fit(settings, frame, settings.Level == kAutoLevel ? highest : settings.Level);
 }
 
-bool apply_level_limits(SettingChanges& change, InternalSettings& settings, const FrameInfo& frame) {
+bool apply_level_limits(ChangeTracker& change, InternalSettings& settings, const FrameInfo& frame) {
   const int32_t needed = choose_level(settings, frame);
   const bool automatic = settings.Level == kAutoLevel;
   if (!automatic && level_order(settings.Level) < level_order(needed) &&

@@ -2,14 +2,14 @@
 
 #include <cstdint>
 
+#include "settings/change_tracker.h"
 #include "settings/internal_settings.h"
-#include "settings/setting_changes.h"
 
 // What the profile and the level allow, for settings that are in range otherwise.
 namespace h264out {
 
 // Switches off the tools that the profile does not have.
-void apply_profile_limits(SettingChanges& change, InternalSettings& settings);
+void apply_profile_limits(ChangeTracker& change, InternalSettings& settings);
 
 // The lowest level whose limits hold the settings; the highest one if none does.
 int32_t choose_level(const InternalSettings& settings, const FrameInfo& frame);
@@ -19,6 +19,6 @@ int32_t choose_level(const InternalSettings& settings, const FrameInfo& frame);
 int32_t level_reference_capacity(const InternalSettings& settings, const FrameInfo& frame);
 
 // Cuts the settings down to the chosen level. Returns false if it cannot hold them.
-bool apply_level_limits(SettingChanges& change, InternalSettings& settings, const FrameInfo& frame);
+bool apply_level_limits(ChangeTracker& change, InternalSettings& settings, const FrameInfo& frame);
 
 }  // namespace h264out

@@ -115,7 +115,7 @@ int32_t level_max_vmv_range(int32_t level_idc) {
   return row(level_idc).MaxVmvR;
 }
 
-int32_t level_max_bitrate(bool vcl, int32_t profile_index, int32_t level_idc) {
+int32_t level_max_bit_rate(bool vcl, int32_t profile_index, int32_t level_idc) {
   return row(level_idc).MaxBR * level_cpb_br_factor(vcl, profile_index);
 }
 
@@ -139,8 +139,8 @@ int32_t level_min_for_vmv_range(int64_t range) {
   return lowest_level(&LevelLimitsRow::MaxVmvR, range);
 }
 
-int32_t level_min_for_bitrate(bool vcl, int32_t profile_index, int64_t bitrate) {
-  return lowest_level(&LevelLimitsRow::MaxBR, bitrate, level_cpb_br_factor(vcl, profile_index));
+int32_t level_min_for_bit_rate(bool vcl, int32_t profile_index, int64_t bit_rate) {
+  return lowest_level(&LevelLimitsRow::MaxBR, bit_rate, level_cpb_br_factor(vcl, profile_index));
 }
 
 int32_t level_min_for_cpb(bool vcl, int32_t profile_index, int64_t bits) {

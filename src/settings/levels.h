@@ -58,15 +58,15 @@ int32_t level_max_mbps(int32_t level_idc);
 int32_t level_max_fs(int32_t level_idc);
 int32_t level_max_dpb_mbs(int32_t level_idc);
 int32_t level_max_vmv_range(int32_t level_idc);
-int32_t level_max_bitrate(bool vcl, int32_t profile_index, int32_t level_idc);  // bits per second
-int32_t level_max_cpb(bool vcl, int32_t profile_index, int32_t level_idc);      // bits
+int32_t level_max_bit_rate(bool vcl, int32_t profile_index, int32_t level_idc);  // bits per second
+int32_t level_max_cpb(bool vcl, int32_t profile_index, int32_t level_idc);       // bits
 
 // The lowest level that allows a value, or kNoLevel.
 int32_t level_min_for_mbps(int64_t mbps);
 int32_t level_min_for_fs(int64_t mbs);
 int32_t level_min_for_dpb_mbs(int64_t mbs);
 int32_t level_min_for_vmv_range(int64_t range);
-int32_t level_min_for_bitrate(bool vcl, int32_t profile_index, int64_t bitrate);
+int32_t level_min_for_bit_rate(bool vcl, int32_t profile_index, int64_t bit_rate);
 int32_t level_min_for_cpb(bool vcl, int32_t profile_index, int64_t bits);
 
 }  // namespace h264out

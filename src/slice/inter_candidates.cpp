@@ -131,7 +131,7 @@ uint32_t search_shape(SliceMbContext<Pixel>& mb, PartShape shape, uint32_t sum, 
     uint32_t cost[3] = {kNoCost, kNoCost, kNoCost};
     for (int list = 0; list < mb.lists(); ++list) cost[list] = refine_match(mb, part, list, found[list]);
     if (mb.is_b) {
-      cost[kBothLists] = bipred_cost(mb, part, found);
+      cost[kBothLists] = measure_bipred(mb, part, found);
       if (!kIsDeep<Pixel>) cost[kBothLists] = with_grain_penalty(mb, cost[kBothLists]);
     }
     const ListChoice choice = cheapest(cost[0], cost[1], cost[2]);
@@ -147,7 +147,7 @@ uint32_t search_shape(SliceMbContext<Pixel>& mb, PartShape shape, uint32_t sum, 
 }  // namespace
 
 template <class Pixel>
-bool decide_skip(SliceMbContext<Pixel>& mb) {
+bool try_skip(SliceMbContext<Pixel>& mb) {
   predict_vectors(mb, mb.derived, kWholeMb);
   const uint32_t cost = evaluate_skip_direct(mb);
   if (cost >= kNoCost) return false;
@@ -167,7 +167,7 @@ bool search_16x16(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool decide_unipred_16x16(SliceMbContext<Pixel>& mb, int list) {
+bool try_unipred_16x16(SliceMbContext<Pixel>& mb, int list) {
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost || mb.whole[list].ref < 0) return false;
   const uint32_t cost = refine_match(mb, kWholeMb, list, mb.whole[list]);
   if (cost < mb.best_pred_cost) {
@@ -183,9 +183,9 @@ bool decide_unipred_16x16(SliceMbContext<Pixel>& mb, int list) {
 }
 
 template <class Pixel>
-bool decide_bipred_16x16(SliceMbContext<Pixel>& mb) {
+bool try_bipred_16x16(SliceMbContext<Pixel>& mb) {
   if (mb.pred_stop_cost[0] >= mb.best_pred_cost || mb.whole[0].ref < 0 || mb.whole[1].ref < 0) return false;
-  const uint32_t cost = bipred_cost(mb, kWholeMb, mb.whole);
+  const uint32_t cost = measure_bipred(mb, kWholeMb, mb.whole);
   mb.best_pred_cost = std::min(mb.best_pred_cost, cost);
   InterCandidate& inter = mb.inter.trial();
   inter.shape = kPart16x16;
@@ -196,7 +196,7 @@ bool decide_bipred_16x16(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool decide_partition(SliceMbContext<Pixel>& mb, PartShape shape) {
+bool try_partition(SliceMbContext<Pixel>& mb, PartShape shape) {
   // Partitions may cost a little more than the best prediction, but only a part of what the best candidate's
   // bits do.
   uint32_t limit = kNoCost;
@@ -213,7 +213,7 @@ bool decide_partition(SliceMbContext<Pixel>& mb, PartShape shape) {
 }
 
 template <class Pixel>
-bool decide_16x16_fast(SliceMbContext<Pixel>& mb) {
+bool try_16x16_fast(SliceMbContext<Pixel>& mb) {
   predict_vectors(mb, mb.derived, kWholeMb);
   uint32_t best = evaluate_skip_direct(mb);
   if (!kIsDeep<Pixel>) best = with_grain_penalty(mb, best);
@@ -223,7 +223,7 @@ bool decide_16x16_fast(SliceMbContext<Pixel>& mb) {
     uint32_t cost[3] = {kNoCost, kNoCost, kNoCost};
     for (int list = 0; list < mb.lists(); ++list)
       cost[list] = refine_match(mb, kWholeMb, list, mb.whole[list]);
-    if (mb.is_b) cost[kBothLists] = with_grain_penalty(mb, bipred_cost(mb, kWholeMb, mb.whole));
+    if (mb.is_b) cost[kBothLists] = with_grain_penalty(mb, measure_bipred(mb, kWholeMb, mb.whole));
     const ListChoice choice = cheapest(cost[0], cost[1], cost[2]);
     if (choice.cost < best) {
       best = choice.cost;
@@ -241,7 +241,7 @@ bool decide_16x16_fast(SliceMbContext<Pixel>& mb) {
 }
 
 template <class Pixel>
-bool decide_partition_fast(SliceMbContext<Pixel>& mb) {
+bool try_partitions_fast(SliceMbContext<Pixel>& mb) {
   const uint32_t limit = mb.on.fast_sub_blocks ? std::min(mb.best_pred_cost, rate_of_best(mb) / 4) : kNoCost;
   choose_partition_candidates(mb);
   uint32_t cost = kNoCost;
@@ -274,14 +274,14 @@ void predict_skip_direct(SliceMbContext<Pixel>& mb) {
   mb.best_pred_cost = 0;
 }
 
-#define H264OUT_INSTANTIATE(Pixel)                                   \
-  template bool decide_skip(SliceMbContext<Pixel>&);                 \
-  template bool search_16x16(SliceMbContext<Pixel>&);                \
-  template bool decide_unipred_16x16(SliceMbContext<Pixel>&, int);   \
-  template bool decide_bipred_16x16(SliceMbContext<Pixel>&);         \
-  template bool decide_partition(SliceMbContext<Pixel>&, PartShape); \
-  template bool decide_16x16_fast(SliceMbContext<Pixel>&);           \
-  template bool decide_partition_fast(SliceMbContext<Pixel>&);       \
+#define H264OUT_INSTANTIATE(Pixel)                                \
+  template bool try_skip(SliceMbContext<Pixel>&);                 \
+  template bool search_16x16(SliceMbContext<Pixel>&);             \
+  template bool try_unipred_16x16(SliceMbContext<Pixel>&, int);   \
+  template bool try_bipred_16x16(SliceMbContext<Pixel>&);         \
+  template bool try_partition(SliceMbContext<Pixel>&, PartShape); \
+  template bool try_16x16_fast(SliceMbContext<Pixel>&);           \
+  template bool try_partitions_fast(SliceMbContext<Pixel>&);      \
   template void predict_skip_direct(SliceMbContext<Pixel>&);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)

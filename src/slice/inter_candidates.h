@@ -10,24 +10,24 @@ namespace h264out {
 
 // Tries the skipped (P) or direct (B) macroblock.
 template <class Pixel>
-bool decide_skip(SliceMbContext<Pixel>& mb);
+bool try_skip(SliceMbContext<Pixel>& mb);
 // Once search_16x16() has found where the whole macroblock can be predicted from, the others try it from one
 // list, or from both.
 template <class Pixel>
 bool search_16x16(SliceMbContext<Pixel>& mb);
 template <class Pixel>
-bool decide_unipred_16x16(SliceMbContext<Pixel>& mb, int list);
+bool try_unipred_16x16(SliceMbContext<Pixel>& mb, int list);
 template <class Pixel>
-bool decide_bipred_16x16(SliceMbContext<Pixel>& mb);
+bool try_bipred_16x16(SliceMbContext<Pixel>& mb);
 // Tries partitions of one shape, each with its own lists.
 template <class Pixel>
-bool decide_partition(SliceMbContext<Pixel>& mb, PartShape shape);
+bool try_partition(SliceMbContext<Pixel>& mb, PartShape shape);
 
 // The fast forms leave the best candidate for the whole macroblock, and then one with partitions.
 template <class Pixel>
-bool decide_16x16_fast(SliceMbContext<Pixel>& mb);
+bool try_16x16_fast(SliceMbContext<Pixel>& mb);
 template <class Pixel>
-bool decide_partition_fast(SliceMbContext<Pixel>& mb);
+bool try_partitions_fast(SliceMbContext<Pixel>& mb);
 
 // Makes a macroblock that is skipped with the vector 0, for pictures in which nothing is decided.
 template <class Pixel>

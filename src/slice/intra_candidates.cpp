@@ -1,6 +1,6 @@
 #include "slice/intra_candidates.h"
 
-#include "slice/intra_edges.h"
+#include "slice/intra_neighbours.h"
 #include "slice/mb_setup.h"
 
 namespace h264out {

@@ -14,7 +14,7 @@
 #include "residual/kernels.h"
 #include "slice/decision_switches.h"
 #include "slice/motion.h"
-#include "slice/slice_context.h"
+#include "slice/slice_coder.h"
 #include "slice/slice_tools.h"
 
 // The working state of one macroblock row. Everything that decides a macroblock is a function on this

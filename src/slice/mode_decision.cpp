@@ -4,7 +4,7 @@
 #include "slice/inter_coding.h"
 #include "slice/inter_prediction.h"
 #include "slice/intra_candidates.h"
-#include "slice/intra_edges.h"
+#include "slice/intra_neighbours.h"
 #include "slice/mb_setup.h"
 #include "slice/motion_search.h"
 #include "slice/mv_prediction.h"
@@ -36,25 +36,25 @@ bool partitions_are_worth_trying(const SliceMbContext<Pixel>& mb) {
 
 template <class Pixel>
 void decide_inter_fast(SliceMbContext<Pixel>& mb) {
-  if (!decide_16x16_fast(mb)) return;
+  if (!try_16x16_fast(mb)) return;
   code_inter_candidate(mb);
   if (mb.on.sub_blocks != kNoPartitions && mb.luma.best().job.cbp != 0 && partitions_are_worth_trying(mb) &&
-      decide_partition_fast(mb))
+      try_partitions_fast(mb))
     code_inter_candidate(mb);
 }
 
 template <class Pixel>
 void decide_inter_full(SliceMbContext<Pixel>& mb) {
-  if (decide_skip(mb)) code_inter_candidate(mb);
+  if (try_skip(mb)) code_inter_candidate(mb);
   if (4 * mb.cost_floor <= mb.best_cost && search_16x16(mb)) {
     for (int list = 0; list < mb.lists(); ++list)
-      if (decide_unipred_16x16(mb, list)) code_inter_candidate(mb);
-    if (mb.is_b && decide_bipred_16x16(mb)) code_inter_candidate(mb);
+      if (try_unipred_16x16(mb, list)) code_inter_candidate(mb);
+    if (mb.is_b && try_bipred_16x16(mb)) code_inter_candidate(mb);
   }
   if (mb.on.sub_blocks == kNoPartitions || mb.cost_floor > mb.best_cost || !partitions_are_worth_trying(mb))
     return;
   for (int shape = mb.on.sub_blocks == kPartitions8x16 ? kPart8x16 : kPart8x8; shape >= kPart16x8; --shape)
-    if (decide_partition(mb, static_cast<PartShape>(shape))) code_inter_candidate(mb);
+    if (try_partition(mb, static_cast<PartShape>(shape))) code_inter_candidate(mb);
 }
 
 template <class Pixel>

@@ -269,7 +269,7 @@ uint32_t refine_match(SliceMbContext<Pixel>& mb, const Part& part, int list, Mat
 }
 
 template <class Pixel>
-uint32_t bipred_cost(SliceMbContext<Pixel>& mb, const Part& part, const Match (&matches)[2]) {
+uint32_t measure_bipred(SliceMbContext<Pixel>& mb, const Part& part, const Match (&matches)[2]) {
   if (matches[0].ref < 0 || matches[1].ref < 0) return kNoCost;
   const MotionVector vectors[2] = {matches[0].vector, matches[1].vector};
   const int refs[2] = {matches[0].ref, matches[1].ref};
@@ -286,7 +286,7 @@ uint32_t bipred_cost(SliceMbContext<Pixel>& mb, const Part& part, const Match (&
 
 #define H264OUT_INSTANTIATE(Pixel)                                                  \
   template uint32_t refine_match(SliceMbContext<Pixel>&, const Part&, int, Match&); \
-  template uint32_t bipred_cost(SliceMbContext<Pixel>&, const Part&, const Match(&)[2]);
+  template uint32_t measure_bipred(SliceMbContext<Pixel>&, const Part&, const Match(&)[2]);
 H264OUT_INSTANTIATE(uint8_t)
 H264OUT_INSTANTIATE(uint16_t)
 

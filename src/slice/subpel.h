@@ -11,6 +11,6 @@ uint32_t refine_match(SliceMbContext<Pixel>& mb, const Part& part, int list, Mat
 
 // Returns the cost of the prediction from both refined matches, and leaves it in mb.prediction[2].
 template <class Pixel>
-uint32_t bipred_cost(SliceMbContext<Pixel>& mb, const Part& part, const Match (&matches)[2]);
+uint32_t measure_bipred(SliceMbContext<Pixel>& mb, const Part& part, const Match (&matches)[2]);
 
 }  // namespace h264out

@@ -87,7 +87,7 @@ void Recoder::use_sequence(const std::shared_ptr<const SeqParams>& seq) {
   if (frame_rate != rate_.frame_rate()) rate_.reset(frame_rate);
 }
 
-std::span<const uint8_t> Recoder::code(const StreamTiming& timing, uint32_t idr_pic_id) {
+std::span<const uint8_t> Recoder::code(const HeaderTiming& timing, uint32_t idr_pic_id) {
   StreamPicture& picture = *reader_.complete();
   // Not before, since the picture coded last may be shown until now.
   if (format_ != reader_.format()) recoder_.configure(*seq_, kStreamFrames);

@@ -63,7 +63,7 @@ class Recoder {
   const StreamPictureInfo& info() const { return info_; }
   // Codes it, as an IDR picture with this `idr_pic_id`. Returns its access unit, which is valid until the
   // next call.
-  std::span<const uint8_t> code(const StreamTiming& timing, uint32_t idr_pic_id);
+  std::span<const uint8_t> code(const HeaderTiming& timing, uint32_t idr_pic_id);
 
   // The picture that was coded last. The planes are those of its whole frame, without cropping.
   struct Shown {

@@ -64,7 +64,7 @@ SeqParams recoded_seq_params(const SeqParams& input, int64_t bit_rate, bool caba
   return seq;
 }
 
-void StreamHeaders::write(const StreamPicture& picture, const StreamTiming& timing, BitWriter& out) {
+void StreamHeaders::write(const StreamPicture& picture, const HeaderTiming& timing, BitWriter& out) {
   write_access_unit_delimiter(out, type_of(picture), true);
   write_parameter_sets(picture, out);
   write_timing(picture, timing, out);
@@ -88,7 +88,7 @@ void StreamHeaders::write_parameter_sets(const StreamPicture& picture, BitWriter
   }
 }
 
-void StreamHeaders::write_timing(const StreamPicture& picture, const StreamTiming& timing, BitWriter& out) {
+void StreamHeaders::write_timing(const StreamPicture& picture, const HeaderTiming& timing, BitWriter& out) {
   const VuiParams& vui = written_.vui;
   const bool present = written_.vui_parameters_present_flag;
   SeiWriter sei(out, rbsp_, payload_, false, true);

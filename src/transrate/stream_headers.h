@@ -11,7 +11,7 @@ namespace h264out {
 
 // When a picture leaves the coded picture buffer of the new stream, and what its clock shows. Delays are in
 // field periods, those of the first picture in 90 kHz units.
-struct StreamTiming {
+struct HeaderTiming {
   uint32_t cpb_removal_delay = 0;
   uint32_t dpb_output_delay = 0;
   uint32_t initial_cpb_removal_delay = 0;  // of an IDR picture
@@ -29,13 +29,13 @@ class StreamHeaders {
   // Takes the bit rate and the entropy coder of another stream.
   void change(int64_t bit_rate, bool cabac) { bit_rate_ = bit_rate, cabac_ = cabac; }
 
-  void write(const StreamPicture& picture, const StreamTiming& timing, BitWriter& out);
+  void write(const StreamPicture& picture, const HeaderTiming& timing, BitWriter& out);
   // Has every parameter set written again before it is used.
   void forget() { seq_ = {}, pic_ = {}; }
 
  private:
   void write_parameter_sets(const StreamPicture& picture, BitWriter& out);
-  void write_timing(const StreamPicture& picture, const StreamTiming& timing, BitWriter& out);
+  void write_timing(const StreamPicture& picture, const HeaderTiming& timing, BitWriter& out);
 
   int64_t bit_rate_;
   bool cabac_;

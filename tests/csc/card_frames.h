@@ -11,7 +11,7 @@ namespace h264out {
 using test_card::format_named;
 
 inline void set_range(CscFrame& frame, bool full) {
-  frame.flags = full ? frame.flags | CSC_FRAME_FULL_RANGE : frame.flags & ~CSC_FRAME_FULL_RANGE;
+  frame.flags = full ? frame.flags | kCscFrameFullRange : frame.flags & ~kCscFrameFullRange;
 }
 
 inline CscFrame describe(test_card::Picture& picture, bool full_range) {

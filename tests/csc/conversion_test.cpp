@@ -32,7 +32,7 @@ struct Frame {
     desc.format = format;
     desc.width = width;
     desc.height = height;
-    desc.flags = CSC_FRAME_PROGRESSIVE;
+    desc.flags = kCscFrameProgressive;
     set_range(desc, full_range);
     for (uint32_t i = 0; i < info.planes(); i++) {
       planes[i].resize(info.row_bytes(i, width) * info.plane_rows(i, height));
@@ -127,7 +127,7 @@ TEST(Convert, LeavesFieldsInPlace) {
                         {CscFormat::kI422, CscFormat::kYUV9, 32, 32},
                         {CscFormat::kX210, CscFormat::kX010, 32, 32}}) {
     Frame source(c.from, 32, c.from_height, true), coded(c.to, 32, c.to_height, true);
-    source.desc.flags = coded.desc.flags = CSC_FRAME_FULL_RANGE;
+    source.desc.flags = coded.desc.flags = kCscFrameFullRange;
     const bool words = csc_format_info(c.from).depth > 8;
     const auto rows = [](const Frame& frame, uint32_t plane) {
       return csc_format_info(frame.desc.format).plane_rows(plane, frame.desc.height);
@@ -175,7 +175,7 @@ TEST(Convert, KeepsPositionsIfAsked) {
   source.randomise(3);
   source.desc.sample_pos = coded.desc.sample_pos = {CscSiting{0, 0}, CscSiting{0, 0}};
   set_range(source.desc, true), set_range(coded.desc, true);
-  ASSERT_EQ(convert(coded, source, {.option_bits = CSC_OPT_KEEP_POSITIONS}), CscResult::kOk);
+  ASSERT_EQ(convert(coded, source, {.option_bits = kCscOptionKeepPositions}), CscResult::kOk);
   for (uint32_t y = 0; y < 16; y++) EXPECT_EQ(coded.at(1, 5, 2 * y), source.at(1, 5, y));
 }
 
@@ -259,9 +259,9 @@ TEST(Convert, GivesTheSameForAllThreadsAndLevels) {
                                  {.threads = 3},
                                  {.threads = 8},
                                  {.threads = 5, .pool = &pool},
-                                 {.option_bits = CSC_OPT_NO_AVX2, .threads = 2},
-                                 {.option_bits = CSC_OPT_NO_SSE41, .threads = 2},
-                                 {.option_bits = CSC_OPT_NO_SSE2, .threads = 2}};
+                                 {.option_bits = kCscOptionNoAvx2, .threads = 2},
+                                 {.option_bits = kCscOptionNoSse41, .threads = 2},
+                                 {.option_bits = kCscOptionNoSse2, .threads = 2}};
   struct Case {
     CscFormat from, to;
     uint32_t width, height;  // of the result
@@ -418,7 +418,7 @@ TEST(Convert, RefusesWhatCannotBe) {
       [](auto& to, auto&, auto&) { to.flags = 0; },
       [](auto&, auto& from, auto&) { from.colour.matrix = 3, from.colour.kr = 1.5f; },
       [](auto&, auto& from, auto&) { from.sample_pos[1].vertical = 0.6f; },
-      [](auto&, auto&, auto& options) { options.ref_white_mode = CSC_WHITE_UNKNOWN; },
+      [](auto&, auto&, auto& options) { options.ref_white_mode = kCscWhiteUnknown; },
       [](auto&, auto&, auto& options) { options.margin_left = 32; },
       [](auto&, auto&, auto& options) { options.margin_top = 1; },
   };
@@ -543,7 +543,7 @@ TEST(Convert, DecodesCinemaColours) {
   const Codes gamma =
       converted(CscFormat::kI420, CscFormat::kXYZ8, {100}, true, {.threads = 1, .gamma22 = true});
   const Codes bright = converted(CscFormat::kI420, CscFormat::kXYZ8, {100}, true,
-                                 {.threads = 1, .ref_white_mode = CSC_WHITE_OWN, .ref_white = 24});
+                                 {.threads = 1, .ref_white_mode = kCscWhiteOwn, .ref_white = 24});
   EXPECT_NE(gamma, dark);
   EXPECT_GT(bright[0], dark[0] + 10);
 }
@@ -588,7 +588,7 @@ TEST(Convert, AdjustsLuma) {
 TEST(Convert, MovesRows) {
   const Spot source;
   Frame result(CscFormat::kI420, 16, 16, true);
-  ASSERT_EQ(convert(result, source, {.option_bits = CSC_OPT_FIELD_SWAP}), CscResult::kOk);
+  ASSERT_EQ(convert(result, source, {.option_bits = kCscOptionFieldSwap}), CscResult::kOk);
   EXPECT_EQ(result.at(0, 7, 4), 200);
   ASSERT_EQ(convert(result, source, {.flip = true}), CscResult::kOk);
   EXPECT_EQ(result.at(0, 7, 10), 200);
@@ -597,7 +597,7 @@ TEST(Convert, MovesRows) {
 TEST(Convert, ResizesWithTheFilterAskedFor) {
   const Spot source;
   constexpr int kPeaks[] = {195, 195, 176, 125, 143, 115};  // of the curves, a tenth of a sample off
-  for (int32_t filter = CSC_FILTER_CUBIC; filter <= CSC_FILTER_WIDE_GAUSSIAN; filter++) {
+  for (int32_t filter = kCscFilterCubic; filter <= kCscFilterWideGaussian; filter++) {
     Frame result(CscFormat::kI420, 40, 40, true);
     ASSERT_EQ(convert(result, source, {.filter = filter}), CscResult::kOk);
     EXPECT_NEAR(result.at(0, 18, 13), kPeaks[filter], 5) << filter;

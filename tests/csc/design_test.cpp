@@ -79,7 +79,7 @@ void expect_whole(const FilterDesign& design) {
 
 // A plane with the same value everywhere must not be changed by any filter.
 TEST(Design, TapsAddUpToOne) {
-  for (int32_t filter = CSC_FILTER_CUBIC; filter <= CSC_FILTER_WIDE_GAUSSIAN; filter++) {
+  for (int32_t filter = kCscFilterCubic; filter <= kCscFilterWideGaussian; filter++) {
     const FilterCurve curve = resizing_curve(filter);
     FilterDesign design(std::pmr::get_default_resource());
     for (const bool deep : {false, true}) {

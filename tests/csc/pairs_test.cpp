@@ -65,7 +65,7 @@ TEST(Pairs, KeepColours) {
   for (uint32_t from = 0; from < kCscFormatCount; from++) {
     for (uint32_t to = 0; to < kCscFormatCount; to++) {
       if (!is_direct_pair(CscFormat{from}, CscFormat{to})) continue;
-      for (const uint32_t option : {0u, uint32_t{CSC_OPT_FLOAT}}) {
+      for (const uint32_t option : {0u, uint32_t{kCscOptionFloat}}) {
         Picture result(cards[to].format(), kWidth, kHeight, 1);
         CscFrame source = describe(cards[from], true), destination = describe(result, true);
         source.format = CscFormat{from};

@@ -15,8 +15,8 @@ CscFrame frame(CscFormat format, uint32_t width = 96, uint32_t height = 64, bool
   desc.format = format;
   desc.width = width;
   desc.height = height;
-  desc.flags = CSC_FRAME_PROGRESSIVE;
-  if (full_range) desc.flags |= CSC_FRAME_FULL_RANGE;
+  desc.flags = kCscFrameProgressive;
+  if (full_range) desc.flags |= kCscFrameFullRange;
   return desc;
 }
 
@@ -99,7 +99,7 @@ TEST(Plan, HasItsStagesInOrder) {
            {frame(F::kX010),
             frame(F::kYUV9),
             "chroma-v1 chroma-v2 chroma-h1 chroma-h2 swap0 swap1 swap2 range0 range1 range2 ",
-            {.option_bits = CSC_OPT_FIELD_SWAP}},
+            {.option_bits = kCscOptionFieldSwap}},
        }) {
     EXPECT_EQ(describe(plan_of(c.to, c.from, c.options)), c.stages);
   }

@@ -6,7 +6,7 @@
 
 #include "bitstream/bit_reader.h"
 #include "engine/access_unit.h"
-#include "engine/picture_report.h"
+#include "engine/picture_reporter.h"
 #include "input/queue_fixture.h"
 #include "picture/dpb.h"
 #include "picture/picture_queue.h"
@@ -35,7 +35,7 @@ class Layer {
     dpb_.prepare_picture(picture);
     compute_qp_map(picture, picture.qp = qp_, job_.qp_map);
     picture.mb_qp_map = job_.qp_map.data();
-    SliceContext& slice = *job_.slices[0];
+    SliceCoder& slice = *job_.slices[0];
     slice.analyse(picture, *tools_);
     dpb_.store_picture(picture);
     slice.write(picture);

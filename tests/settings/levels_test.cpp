@@ -13,15 +13,15 @@ TEST(Levels, SearchFindsTheLowestLevelThatHolds) {
   EXPECT_EQ(level_min_for_fs(36865), kNoLevel);
   EXPECT_EQ(level_min_for_mbps(1485), 10);
   EXPECT_EQ(level_min_for_mbps(1486), 11);
-  EXPECT_EQ(level_min_for_bitrate(true, 0, 100'000), 16) << "level 1b stands between 1 and 1.1";
-  EXPECT_EQ(level_min_for_bitrate(true, 0, 150'000), 11);
+  EXPECT_EQ(level_min_for_bit_rate(true, 0, 100'000), 16) << "level 1b stands between 1 and 1.1";
+  EXPECT_EQ(level_min_for_bit_rate(true, 0, 150'000), 11);
 }
 
 TEST(Levels, RatesDependOnProfileAndHrdKind) {
-  EXPECT_EQ(level_max_bitrate(false, 3, 41), 75'000'000);
-  EXPECT_EQ(level_max_bitrate(true, 3, 41), 62'500'000);
+  EXPECT_EQ(level_max_bit_rate(false, 3, 41), 75'000'000);
+  EXPECT_EQ(level_max_bit_rate(true, 3, 41), 62'500'000);
   EXPECT_EQ(level_max_cpb(false, 5, 52), 1'152'000'000);
-  EXPECT_EQ(level_max_bitrate(false, -7, 41), level_max_bitrate(false, 1, 41));
+  EXPECT_EQ(level_max_bit_rate(false, -7, 41), level_max_bit_rate(false, 1, 41));
 }
 
 TEST(Levels, FieldsHaveWholeMacroblockRows) {

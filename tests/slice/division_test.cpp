@@ -2,7 +2,7 @@
 
 #include <memory_resource>
 
-#include "slice/slice_context.h"
+#include "slice/slice_coder.h"
 
 namespace h264out {
 namespace {

@@ -106,7 +106,7 @@ class Slot {
         slice_(params, divide_picture(params, kMemory)[0], 0, {info_, filter_, hints_}, pool_, kLevel,
                kMemory) {}
 
-  const SliceContext& code(EncoderPicture& picture, int qp) {
+  const SliceCoder& code(EncoderPicture& picture, int qp) {
     std::fill(qp_map_.begin(), qp_map_.end(), qp);
     picture.qp = qp;
     picture.mb_qp_map = qp_map_.data();
@@ -122,7 +122,7 @@ class Slot {
   std::vector<MbFilterInfo> filter_;
   std::vector<MbSearchHint> hints_;
   std::vector<int8_t> qp_map_;
-  SliceContext slice_;
+  SliceCoder slice_;
 };
 
 // Waves that move. In the lower half the two fields differ, and the right third moves the other way.
@@ -181,7 +181,7 @@ CodedPictures code_three_pictures(const Coding& coding) {
     for (int list = 0; list < i; ++list) refer(picture, list, recon[list].view);
 
     if (coding.earlier_qp >= 0) slot.code(picture, coding.earlier_qp);
-    const SliceContext& slice = slot.code(picture, coding.qp);
+    const SliceCoder& slice = slot.code(picture, coding.qp);
     write_nal_unit(slice.data().bytes(), stream, slice.nal());
     coded.pictures[i] = {source.planes(), recon[i].planes(), recon[i].motion(), slice.report()};
   }

@@ -1,5 +1,5 @@
-// Codes an I, a P and a B picture with nothing but a SliceContext. So it takes any settings, even those that
-// no host can choose.
+// Codes an I, a P and a B picture with nothing but a SliceCoder. So it takes any settings, even those that no
+// host can choose.
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "slice/slice_context.h"
+#include "slice/slice_coder.h"
 
 namespace h264out::test {
 

@@ -2,7 +2,7 @@
 #include <ostream>
 
 #include "api/watched_session.h"
-#include "stream/picture_buffer.h"
+#include "stream/coded_picture_buffer.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Every stream can be decoded with the buffer that it announces, and has the rate that it was asked for.
-#include "stream/picture_buffer.h"
+#include "stream/coded_picture_buffer.h"
 
 #include <gtest/gtest.h>
 

@@ -54,7 +54,7 @@ class AverageRateControl final : public CopyableRateControl<AverageRateControl> 
 
   double second_pass_qscale(const EncoderPicture& picture);
 
-  // --- the buffer over the pictures ahead (rc_abr_buffer.cpp) ---
+  // --- the buffer over the pictures ahead (average_rate_buffer.cpp) ---
   double lookahead_qscale(const EncoderPicture& picture, double qscale) const;
   double buffer_correction(const EncoderPicture& picture, double qscale, int count, bool may_rise,
                            bool may_fall) const;
@@ -106,8 +106,8 @@ class AverageRateControl final : public CopyableRateControl<AverageRateControl> 
   double rate_ratio_ = 0;   // bits spent to the budget; not a number at the first picture
 
   // --- multipliers of the last decisions ---
-  double buffer_factor_ = 0;                  // by the rate since the start
-  double i_mod_ = 1, p_mod_ = 1, b_mod_ = 1;  // by the pictures ahead: for I, B and P pictures
+  double budget_factor_ = 0;                           // by the rate since the start
+  double i_factor_ = 1, b_factor_ = 1, p_factor_ = 1;  // by the pictures ahead: for I, B and P pictures
 
   // --- the model of the rate ---
   double total_target_bits_ = 0;  // budget since the model began

@@ -52,14 +52,14 @@ struct SliceReport {
 // two passes: analyse() decides and reconstructs every macroblock, write() turns the decisions into slice
 // data. The loop may ask for analyse() again, at another QP, before or after write(); nothing of an earlier
 // pass shows in the next.
-class SliceContext {
+class SliceCoder {
  public:
   // Throws std::bad_alloc. All arguments outlive the slice.
-  SliceContext(const CodingParams& params, const SliceInfo& division, int index, const MbRecords& records,
-               SharedThreadPool& pool, CpuLevel level, std::pmr::memory_resource* memory);
-  ~SliceContext();
-  SliceContext(const SliceContext&) = delete;
-  SliceContext& operator=(const SliceContext&) = delete;
+  SliceCoder(const CodingParams& params, const SliceInfo& division, int index, const MbRecords& records,
+             SharedThreadPool& pool, CpuLevel level, std::pmr::memory_resource* memory);
+  ~SliceCoder();
+  SliceCoder(const SliceCoder&) = delete;
+  SliceCoder& operator=(const SliceCoder&) = delete;
 
   // Both run as pool tasks, one at a time for a slice; the slices of a picture run side by side. The
   // picture's references, QP, QP map and parameters are final, and its recon is written by analyse() alone.

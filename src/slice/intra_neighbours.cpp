@@ -1,4 +1,4 @@
-#include "slice/intra_edges.h"
+#include "slice/intra_neighbours.h"
 
 #include "slice/mb_setup.h"
 

@@ -26,14 +26,14 @@ class PictureReporter {
   void deliver(PictureJob& job, int32_t parallel_pictures);
   // What the statistics count of a picture of a coded stream. deliver_stream_picture() delivers it with the
   // bytes of `record`. More bytes of the same picture may follow with deliver_stream_unit().
-  struct GivenPicture {
+  struct StreamPictureStats {
     bool second_field = false;
     uint32_t duration_ticks = 0;
     double frame_rate = 25;
     uint32_t removal_delay = 0;
     double start_ms = 0;  // when work on it began
   };
-  bool deliver_stream_picture(const OutputRecord& record, const GivenPicture& picture,
+  bool deliver_stream_picture(const OutputRecord& record, const StreamPictureStats& picture,
                               const RateControl& buffer_model);
   bool deliver_stream_unit(std::span<const uint8_t> unit);
   // Delivers NAL units that belong to the last access unit, such as the end of the sequence.

@@ -1,4 +1,4 @@
-#include "engine/picture_report.h"
+#include "engine/picture_reporter.h"
 
 #include <algorithm>
 
@@ -38,7 +38,7 @@ void PictureReporter::deliver(PictureJob& job, int32_t parallel_pictures) {
   failed_ = !callback_.on_coded_picture(record_of(job));
 }
 
-bool PictureReporter::deliver_stream_picture(const OutputRecord& record, const GivenPicture& picture,
+bool PictureReporter::deliver_stream_picture(const OutputRecord& record, const StreamPictureStats& picture,
                                              const RateControl& buffer_model) {
   {
     const double now = clock_ms();

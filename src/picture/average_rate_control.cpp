@@ -1,4 +1,4 @@
-#include "picture/rc_abr.h"
+#include "picture/average_rate_control.h"
 
 #include <algorithm>
 #include <cmath>
@@ -159,7 +159,7 @@ double AverageRateControl::one_pass_qscale(const EncoderPicture& picture) {
     scan_ahead(picture);
     update_average_cost(picture);
     if (first_picture_) {
-      buffer_factor_ = feedback(1, 1, 1.1, 1.1);
+      budget_factor_ = feedback(1, 1, 1.1, 1.1);
       first_picture_ = false;
     } else if (type == kPictureI && knows_p()) {
       qscale = intra_qscale(picture);
@@ -194,32 +194,32 @@ double AverageRateControl::bipredictive_qscale(const EncoderPicture& picture) {
   if (last_p_qscale_ > 0.001 && last_p_qscale_ * ratio < last_i_qscale_) qscale = last_p_qscale_ * ratio;
   qscale *= average > 10 ? std::clamp(cost_ / average, ratio, 1.5 * ratio) : ratio;
 
-  buffer_factor_ = feedback(0.3, jump_flag_ ? 1.0 : 0.85, 1.3, 1.3);
-  p_mod_ = std::clamp(1 - (7 - b_count_) / 3.0 * b_slope_, buffer_factor_ <= 1.05 ? 0.8 : 1.0, 1.3);
-  qscale *= buffer_factor_;
-  if (!is_cbr() || cost_ > 0.9 * average) qscale *= p_mod_;
-  return picture.type == kPictureBRef && buffer_factor_ < 1.1 ? 0.95 * qscale : qscale;
+  budget_factor_ = feedback(0.3, jump_flag_ ? 1.0 : 0.85, 1.3, 1.3);
+  b_factor_ = std::clamp(1 - (7 - b_count_) / 3.0 * b_slope_, budget_factor_ <= 1.05 ? 0.8 : 1.0, 1.3);
+  qscale *= budget_factor_;
+  if (!is_cbr() || cost_ > 0.9 * average) qscale *= b_factor_;
+  return picture.type == kPictureBRef && budget_factor_ < 1.1 ? 0.95 * qscale : qscale;
 }
 
 // I pictures are a little finer than the P pictures so far, and even more so if the next ones hardly change.
 double AverageRateControl::intra_qscale(const EncoderPicture& picture) {
   type_avg_[kPictureI].value = type_avg_[kPictureP].value * scale_ratio(kPictureI);
   const bool low = hrd_.is_enabled() && hrd_.fullness_ratio() <= 0.25;
-  buffer_factor_ = feedback(1, jump_flag_ ? 0.95 : 0.85, is_cbr() && !low ? 1.05 : 1.1, 1.1);
+  budget_factor_ = feedback(1, jump_flag_ ? 0.95 : 0.85, is_cbr() && !low ? 1.05 : 1.1, 1.1);
 
   // The picture is 15 per cent finer if the next one inherits much of it, and coarser if the next one is
   // mostly intra or the buffer is low.
-  i_mod_ = 1;
-  if (hrd_.is_enabled() && (intra_next_ < 0.3 || still_next_ > 0.4) && buffer_factor_ > 1.01)
-    i_mod_ = low ? 1.1 : 0.85;
-  if (intra_next_ > 0.35 && still_next_ < 0.4) i_mod_ = 1.15;
+  i_factor_ = 1;
+  if (hrd_.is_enabled() && (intra_next_ < 0.3 || still_next_ > 0.4) && budget_factor_ > 1.01)
+    i_factor_ = low ? 1.1 : 0.85;
+  if (intra_next_ > 0.35 && still_next_ < 0.4) i_factor_ = 1.15;
   if (next_request_ != kRequestNone && next_request_ != kRequestWeighted && still_next_ < 0.4)
-    i_mod_ = std::max(i_mod_, 1.0);
+    i_factor_ = std::max(i_factor_, 1.0);
 
   double qscale = 0.9 * qscale_from_qp(kPictureI, p_qp_avg_.value);
   if (is_cbr() && picture.source->type_request == kRequestSceneCut && next_cost_ > 0)
     qscale = damped_cost(next_cost_) / rate_factor_;
-  qscale *= i_mod_ * buffer_factor_;
+  qscale *= i_factor_ * budget_factor_;
 
   // If the next pictures inherit little, this one may raise the spent share of the budget by no more than a
   // tenth.
@@ -233,50 +233,50 @@ double AverageRateControl::intra_qscale(const EncoderPicture& picture) {
 
 // Returns the scale with which pictures of such a cost would have taken just the wanted rate so far.
 double AverageRateControl::qscale_by_cost(const EncoderPicture& picture) {
-  i_mod_ = 1;
-  buffer_factor_ = feedback(0.5);
+  i_factor_ = 1;
+  budget_factor_ = feedback(0.5);
   // A constant rate cannot wait until the average cost has followed, so it takes that of the picture.
-  if (is_cbr() && (buffer_factor_ > 1) == (cost_ > cost_avg_.value)) cost_avg_.value = cost_;
+  if (is_cbr() && (budget_factor_ > 1) == (cost_ > cost_avg_.value)) cost_avg_.value = cost_;
   double qscale = damped_cost(cost_avg_.value) / rate_factor_;
-  if (picture.type == kPictureI) return qscale * buffer_factor_;
+  if (picture.type == kPictureI) return qscale * budget_factor_;
 
   // For 250 pictures, the scale of the last I picture counts, too: half at first, then ever less.
   const double distance = record_number(picture) - last_i_number_;
   qscale -= (qscale - last_i_qscale_) * std::clamp((250 - distance) / 250, 0.0, 1.0) / 2;
 
   if (end_flag_ && b_count_ == 0) {
-    buffer_factor_ = feedback(0.5, 0.95, 1.2, 1.3);
+    budget_factor_ = feedback(0.5, 0.95, 1.2, 1.3);
     qscale = std::max(qscale, last_p_qscale_);
   } else if (!is_cbr()) {
-    buffer_factor_ = feedback(0.5, jump_flag_ ? 0.95 : 0.75, 1.2, 1.3);
+    budget_factor_ = feedback(0.5, jump_flag_ ? 0.95 : 0.75, 1.2, 1.3);
   }
   // The picture is coarser if the next one is mostly intra and so inherits little of it.
-  if (!end_flag_ && b_count_ == 0 && buffer_factor_ > 1.05) qscale *= std::min(intra_next_ + 0.95, 1.1);
+  if (!end_flag_ && b_count_ == 0 && budget_factor_ > 1.05) qscale *= std::min(intra_next_ + 0.95, 1.1);
   if (!hrd_.is_cbr() && intra_next_ > 0.3 && p_qp_avg_.count != 0) qscale *= 1.1;
   return qscale;
 }
 
 // Makes a P picture finer if its B pictures are stiller than itself, because they copy most of it.
 double AverageRateControl::adapt_to_b_pictures(double qscale) {
-  if (!hrd_.is_cbr() && buffer_factor_ > 1.1) b_slope_ = std::max(b_slope_, 0.0);
-  if (buffer_factor_ < 0.95) b_slope_ = std::min(b_slope_, 0.0);
-  b_mod_ = std::clamp(b_count_ / 3.0 * b_slope_ + 1, intra_next_ > 0.3 && jump_flag_ ? 0.95 : 0.85, 1.3);
-  return qscale * buffer_factor_;
+  if (!hrd_.is_cbr() && budget_factor_ > 1.1) b_slope_ = std::max(b_slope_, 0.0);
+  if (budget_factor_ < 0.95) b_slope_ = std::min(b_slope_, 0.0);
+  p_factor_ = std::clamp(b_count_ / 3.0 * b_slope_ + 1, intra_next_ > 0.3 && jump_flag_ ? 0.95 : 0.85, 1.3);
+  return qscale * budget_factor_;
 }
 
 // Corrects the scale of an I or P picture by the buffer, now and over the pictures ahead. Where the buffer
-// asks for a higher scale but `b_mod_` lowers it, `b_mod_` is taken back.
+// asks for a higher scale but `p_factor_` lowers it, `p_factor_` is taken back.
 double AverageRateControl::buffered_qscale(const EncoderPicture& picture, double qscale, double cost) {
   const double bits = cost * type_avg_[picture.type].value / std::max(qscale, 0.01);
-  double now = hrd_.adjusted_qscale(qscale * b_mod_, bits, picture.type, false);
-  if (now > qscale * b_mod_ && now > qscale && b_mod_ < 1) {
+  double now = hrd_.adjusted_qscale(qscale * p_factor_, bits, picture.type, false);
+  if (now > qscale * p_factor_ && now > qscale && p_factor_ < 1) {
     now = hrd_.adjusted_qscale(qscale, bits, picture.type, false);
-    b_mod_ = 1;
+    p_factor_ = 1;
   }
   double ahead = lookahead_qscale(picture, now);
-  if (ahead > now && ahead > qscale && b_mod_ < 1) {
+  if (ahead > now && ahead > qscale && p_factor_ < 1) {
     ahead = lookahead_qscale(picture, qscale);
-    b_mod_ = 1;
+    p_factor_ = 1;
     now = qscale;
   }
   if (ahead > now) return std::min(ahead, 4 * now);
@@ -288,7 +288,7 @@ double AverageRateControl::buffered_qscale(const EncoderPicture& picture, double
 double AverageRateControl::lower_qscale(const EncoderPicture& picture, double qscale, double lower) const {
   const double bits_at_1 = cost_ * type_avg_[picture.type].value;
   const auto rise = [&](double scale) { return rate_rise(picture, bits_at_1 / std::max(scale, 0.01)); };
-  if (!(lower < qscale && buffer_factor_ < 1.1 && rise(qscale) < 0.1)) return qscale;
+  if (!(lower < qscale && budget_factor_ < 1.1 && rise(qscale) < 0.1)) return qscale;
   const double trend = feedback(0.5);
   const double least = (trend < 0.8 ? 0.7 : trend > 1 ? 0.9 : 0.8) * qscale;
   if (rise(lower) > 0.1) {
@@ -395,7 +395,7 @@ void AverageRateControl::update_model(const EncoderPicture& picture, double bits
   // Only bits of macroblocks count: slice headers don't shrink with the scale, so in still scenes they would
   // raise it ever more, up to the highest QP with most of the rate unspent.
   const double mb_bits = sums_.residual_bits + sums_.header_bits;
-  qnorm_bits_ += mb_bits * qscale / (damped_cost(cost) * scale * std::min(i_mod_, 1.0));
+  qnorm_bits_ += mb_bits * qscale / (damped_cost(cost) * scale * std::min(i_factor_, 1.0));
   rate_factor_ = (total_target_bits_ + 1) / (qnorm_bits_ + 1);
 
   if (type <= kPictureP) type_avg_[type].add(bits_at_1, kAverageWindow);

@@ -1,4 +1,4 @@
-#include "runtime/sync.h"
+#include "runtime/bell.h"
 
 namespace h264out {
 

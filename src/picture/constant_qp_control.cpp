@@ -1,4 +1,4 @@
-#include "picture/rc_const.h"
+#include "picture/constant_qp_control.h"
 
 namespace h264out {
 

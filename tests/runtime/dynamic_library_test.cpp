@@ -1,4 +1,4 @@
-#include "runtime/module.h"
+#include "runtime/dynamic_library.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "picture/rc_intra.h"
+#include "picture/intra_rate_control.h"
 
 #include <algorithm>
 #include <cmath>

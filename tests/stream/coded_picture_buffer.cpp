@@ -1,4 +1,4 @@
-#include "stream/picture_buffer.h"
+#include "stream/coded_picture_buffer.h"
 
 #include <algorithm>
 #include <cmath>

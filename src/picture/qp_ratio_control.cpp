@@ -1,4 +1,4 @@
-#include "picture/rc_ratio.h"
+#include "picture/qp_ratio_control.h"
 
 #include <algorithm>
 #include <cmath>

@@ -81,7 +81,7 @@ size_t count_mbs(const ParsedPicture& picture, Predicate predicate) {
   return std::count_if(picture.mbs.begin(), picture.mbs.end(), predicate);
 }
 
-TEST(SliceContext, CodesPicturesWithoutChroma) {
+TEST(SliceCoder, CodesPicturesWithoutChroma) {
   for (const Format& format : kMonochrome) {
     SCOPED_TRACE(format.name);
     const CodedPictures coded = code_three_pictures(format.coding());
@@ -91,7 +91,7 @@ TEST(SliceContext, CodesPicturesWithoutChroma) {
 }
 
 // Auxiliary pictures are decoded like the primary pictures of a 4:0:0 sequence (7.4.2.1.2).
-TEST(SliceContext, CodesAuxiliaryPictures) {
+TEST(SliceCoder, CodesAuxiliaryPictures) {
   Coding coding = kMonochrome[0].coding();
   coding.flags = kPicAuxiliary;
   CodedPictures coded = code_three_pictures(coding);
@@ -107,7 +107,7 @@ TEST(SliceContext, CodesAuxiliaryPictures) {
 }
 
 // What stands still or is flat can be predicted exactly, all else takes I_PCM.
-TEST(SliceContext, LosesNothingInALosslessSequence) {
+TEST(SliceCoder, LosesNothingInALosslessSequence) {
   for (const auto& formats : {std::span(kMonochrome), std::span(kCommon), std::span(k444)})
     for (const Format& format : formats) {
       SCOPED_TRACE(format.name);
@@ -176,7 +176,7 @@ int interpolate(const Plane& plane, int x4, int y4) {
 
 // The independent decoder doesn't know the withdrawn 4:4:4 syntax, so the chroma of the P picture is decoded
 // here.
-TEST(SliceContext, Codes444AsItsLevelsSay) {
+TEST(SliceCoder, Codes444AsItsLevelsSay) {
   for (const Format& format : k444) {
     SCOPED_TRACE(format.name);
     Coding coding = format.coding();
@@ -206,7 +206,7 @@ TEST(SliceContext, Codes444AsItsLevelsSay) {
   }
 }
 
-TEST(SliceContext, TakesTheFirstIntraKindOrSkipsWithoutDecisions) {
+TEST(SliceCoder, TakesTheFirstIntraKindOrSkipsWithoutDecisions) {
   for (int first = 0; first < 3; ++first) {  // of 16x16, 8x8 and 4x4
     const Format& format = kCommon[first];
     SCOPED_TRACE(format.name);
@@ -230,7 +230,7 @@ TEST(SliceContext, TakesTheFirstIntraKindOrSkipsWithoutDecisions) {
   }
 }
 
-TEST(SliceContext, ForgetsAnEarlierPass) {
+TEST(SliceCoder, ForgetsAnEarlierPass) {
   for (const Format& format : kCommon) {
     Coding coding = format.coding();
     const std::string once = code_three_pictures(coding).stream;
@@ -239,7 +239,7 @@ TEST(SliceContext, ForgetsAnEarlierPass) {
   }
 }
 
-TEST(SliceContext, ReportsItsBitsAndQps) {
+TEST(SliceCoder, ReportsItsBitsAndQps) {
   for (const bool thorough : {false, true}) {
     const Coding coding = Format{"", 1, 8, false, false, thorough}.coding();
     const CodedPictures coded = code_three_pictures(coding);
@@ -264,7 +264,7 @@ double squared_error(const CodedPicture& picture, int first_plane, int last_plan
 }
 
 // Twelve steps of the QP are a quarter of the step size.
-TEST(SliceContext, CodesChromaAtItsOwnQp) {
+TEST(SliceCoder, CodesChromaAtItsOwnQp) {
   for (const Format& format : kCommon) {
     SCOPED_TRACE(format.name);
     CodedPictures coded[2];
@@ -281,7 +281,7 @@ TEST(SliceContext, CodesChromaAtItsOwnQp) {
 }
 
 // Only chroma tells the B picture's references apart: it equals that of the second one.
-TEST(SliceContext, PredictsByChromaTooWithHadamardCosts) {
+TEST(SliceCoder, PredictsByChromaTooWithHadamardCosts) {
   for (const bool hadamard : {false, true}) {
     Coding coding;
     coding.settings.HadamardTransform = hadamard;
@@ -298,7 +298,7 @@ TEST(SliceContext, PredictsByChromaTooWithHadamardCosts) {
 
 // The parameter sets announce both limits, and the search range keeps vectors within those of the level. The
 // scene moves further than they allow.
-TEST(SliceContext, KeepsVectorsInTheirRangeAndInThePicture) {
+TEST(SliceCoder, KeepsVectorsInTheirRangeAndInThePicture) {
   for (int run = 0; run < 8; ++run) {
     const Format& format = kCommon[run % 4];
     const int range = run < 4 ? 7 : 0;

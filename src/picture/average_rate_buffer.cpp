@@ -1,7 +1,7 @@
 // The part of AverageRateControl that simulates the decoder's buffer over the pictures ahead.
 #include <algorithm>
 
-#include "picture/rc_abr.h"
+#include "picture/average_rate_control.h"
 
 namespace h264out {
 

@@ -8,7 +8,7 @@
 namespace h264out {
 
 // Changes settings and remembers whether any changed. A value that is changed and changed back counts.
-class SettingChanges {
+class ChangeTracker {
  public:
   void set(int32_t& setting, int32_t value) {
     if (setting == value) return;

@@ -1,4 +1,4 @@
-#include "slice/slice_context.h"
+#include "slice/slice_coder.h"
 
 #include <algorithm>
 #include <cmath>
@@ -76,9 +76,9 @@ std::pmr::vector<SliceInfo> divide_picture(const CodingParams& params, std::pmr:
   return division;
 }
 
-SliceContext::SliceContext(const CodingParams& params, const SliceInfo& division, int index,
-                           const MbRecords& records, SharedThreadPool& pool, CpuLevel level,
-                           std::pmr::memory_resource* memory)
+SliceCoder::SliceCoder(const CodingParams& params, const SliceInfo& division, int index,
+                       const MbRecords& records, SharedThreadPool& pool, CpuLevel level,
+                       std::pmr::memory_resource* memory)
     : index_(index),
       level_(level),
       records_(records),
@@ -93,12 +93,12 @@ SliceContext::SliceContext(const CodingParams& params, const SliceInfo& division
       contexts8_(memory),
       contexts16_(memory) {}
 
-SliceContext::~SliceContext() = default;
+SliceCoder::~SliceCoder() = default;
 
 // What follows the analysis of a slice, row by row: the loop filter and the entropy writer.
-class SliceContext::RowFinisher {
+class SliceCoder::RowFinisher {
  public:
-  RowFinisher(SliceContext& slice, const EncoderPicture& picture, bool follow_analysis)
+  RowFinisher(SliceCoder& slice, const EncoderPicture& picture, bool follow_analysis)
       : slice_(slice),
         picture_(picture),
         follow_analysis_(follow_analysis),
@@ -133,7 +133,7 @@ class SliceContext::RowFinisher {
     if (filter_) filter_->finish_row(row);
   }
 
-  SliceContext& slice_;
+  SliceCoder& slice_;
   const EncoderPicture& picture_;
   const bool follow_analysis_;
   std::pmr::vector<std::optional<int>> last_qp_;  // that each row sends
@@ -142,7 +142,7 @@ class SliceContext::RowFinisher {
   RowsBehind filtered_, written_;
 };
 
-void SliceContext::start(const EncoderPicture& picture) {
+void SliceCoder::start(const EncoderPicture& picture) {
   const InternalSettings& settings = picture.params->settings;
   info_.type = picture.type;
   info_.qp = picture.params->seq.qpprime_y_zero_transform_bypass_flag ? 0 : picture.qp;
@@ -152,7 +152,7 @@ void SliceContext::start(const EncoderPicture& picture) {
   nal_ = slice_nal_header(picture);
 }
 
-void SliceContext::analyse(const EncoderPicture& picture, const SliceTools& tools, bool follow_analysis) {
+void SliceCoder::analyse(const EncoderPicture& picture, const SliceTools& tools, bool follow_analysis) {
   start(picture);
   if (has_wide_samples(*picture.params))
     analyse_rows(picture, tools, follow_analysis, contexts16_);
@@ -161,8 +161,8 @@ void SliceContext::analyse(const EncoderPicture& picture, const SliceTools& tool
 }
 
 template <class Pixel>
-void SliceContext::analyse_rows(const EncoderPicture& picture, const SliceTools& tools, bool follow_analysis,
-                                Contexts<Pixel>& contexts) {
+void SliceCoder::analyse_rows(const EncoderPicture& picture, const SliceTools& tools, bool follow_analysis,
+                              Contexts<Pixel>& contexts) {
   const SliceSyntax syntax = slice_syntax(picture, info_, records_.info.data());
   std::pmr::vector<RowTotals> totals(static_cast<size_t>(info_.rows), memory_);
   begin_writing(picture);
@@ -188,7 +188,7 @@ void SliceContext::analyse_rows(const EncoderPicture& picture, const SliceTools&
 }
 
 template <class Pixel>
-Owned<SliceMbContext<Pixel>> SliceContext::make_context() const {
+Owned<SliceMbContext<Pixel>> SliceCoder::make_context() const {
   Owned<SliceMbContext<Pixel>> context = make_owned<SliceMbContext<Pixel>>(memory_);
   context->pixel = &pixel_kernels<Pixel>(level_);
   context->residual = &residual_kernels<Pixel>(level_);
@@ -197,15 +197,15 @@ Owned<SliceMbContext<Pixel>> SliceContext::make_context() const {
   return context;
 }
 
-int32_t SliceContext::first_mb_of_row(const CodingParams& params, int row) const {
+int32_t SliceCoder::first_mb_of_row(const CodingParams& params, int row) const {
   const int unit = params.seq.mb_adaptive_frame_field_flag ? 2 : 1;
   const int32_t before = (row * params.mb_map.aligned_width - info_.first_column) * unit;
   return info_.first_mb + std::clamp(before, 0, info_.mb_count);
 }
 
 // A macroblock that sends no QP has that of the macroblock before it (7.4.5).
-std::optional<int> SliceContext::fill_filter_info(const EncoderPicture& picture, int slice_row, int qp,
-                                                  bool whole_row) {
+std::optional<int> SliceCoder::fill_filter_info(const EncoderPicture& picture, int slice_row, int qp,
+                                                bool whole_row) {
   const CodingParams& params = *picture.params;
   const bool mbaff = params.seq.mb_adaptive_frame_field_flag;
   const int width = params.mb_map.aligned_width, row = info_.first_row + slice_row;
@@ -230,21 +230,21 @@ std::optional<int> SliceContext::fill_filter_info(const EncoderPicture& picture,
   return sent;
 }
 
-void SliceContext::begin_writing(const EncoderPicture& picture) {
+void SliceCoder::begin_writing(const EncoderPicture& picture) {
   const CodingParams& params = *picture.params;
   clear_bits(data_);
   write_slice_header(data_, slice_header_fields(picture, info_), params.seq, *picture.pps, nal_);
   writer_.emplace(slice_syntax(picture, info_, records_.info.data()), data_);
 }
 
-void SliceContext::write_row(const EncoderPicture& picture, int row) {
+void SliceCoder::write_row(const EncoderPicture& picture, int row) {
   const int32_t end = first_mb_of_row(*picture.params, row + 1);
   const int16_t* levels = levels_of_row(row);
   for (int32_t address = first_mb_of_row(*picture.params, row); address < end; ++address)
     levels = writer_->write_macroblock(address, levels);
 }
 
-void SliceContext::write(const EncoderPicture& picture) {
+void SliceCoder::write(const EncoderPicture& picture) {
   for (int row = written_rows_; row < info_.rows; ++row) write_row(picture, row);
   writer_->finish();
   report_.entropy = writer_->stats();
