@@ -32,7 +32,7 @@ int32_t PictureNumbers::next(const Picture& picture) {
     if (counts_fields_)
       --order_count;  // of the first field, which is lost
     else if (begun_ || !picture.field)
-      shift_ = 1;
+      step_was_late_ |= std::exchange(shift_, 1) == 0;
   }
   if (picture.idr || !begun_) {
     begin(order_count);
@@ -43,8 +43,14 @@ int32_t PictureNumbers::next(const Picture& picture) {
     if (std::exchange(leading_, false)) base_ = coded_ - kFrame;
     const int32_t distance = (order_count - base_count_) * (1 << shift_);
     last_ = std::min(base_ + distance + (distance & 1), coded_ + kLongestGap);  // in whole frames
-    // Another stream has been joined on, or the IDR picture is lost with which the order counts began anew.
-    if (last_ < std::max(first_, coded_ - kMostHeldBack) || (taken_ & bit_of(last_)) != 0) begin(order_count);
+    if (last_ >= end_) step_was_late_ = false;
+    const bool taken = (taken_ & bit_of(last_)) != 0;
+    if (taken && step_was_late_) {
+      last_ = end_;  // by a picture that got its place before the step showed
+    } else if (taken || last_ < std::max(first_, coded_ - kMostHeldBack)) {
+      // Another stream has been joined on, or the IDR picture is lost with which the order counts began anew.
+      begin(order_count);
+    }
   }
   taken_ = (taken_ | bit_of(last_)) >> 1;  // coded_ moves on by a frame
   // Those of type 2 rise by 1 or 2 for each frame (clause 8.2.1.3), so they only count from the last one.
@@ -83,10 +89,10 @@ void PictureNumbers::begin(int32_t order_count) {
   begun_ = begins_ = leading_ = true;
 }
 
-// Returns the bit of a position that is not too far back, or 0 for one that is far ahead.
+// Returns the bit of a position, or 0 for one that is too far back or ahead.
 uint64_t PictureNumbers::bit_of(int32_t position) const {
   const int32_t frame = (position - (coded_ - kMostHeldBack)) / kFrame;
-  return frame < 64 ? uint64_t{1} << frame : 0;
+  return frame >= 0 && frame < 64 ? uint64_t{1} << frame : 0;
 }
 
 }  // namespace h264out

@@ -49,6 +49,7 @@ class PictureNumbers {
   int32_t first_ = 0;       // position of the last IDR picture, or of the first picture of the run
   uint64_t taken_ = 0;      // positions of the last pictures, one bit for each frame
   int shift_ = 0;
+  bool step_was_late_ = false;  // pictures have places from before shift_ was known
   bool counts_fields_ = false;  // each field has an order count of its own
   bool counts_frames_ = false;  // both fields of a frame have the same
   bool begun_ = false, begins_ = false;

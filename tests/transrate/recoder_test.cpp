@@ -201,6 +201,14 @@ TEST(PictureNumbers, FollowTheDisplay) {
       numbers_of({{.order_count = 100}, {.order_count = 102}, {.order_count = 103}, {.order_count = 104}}),
       (Numbers{0, 2, 6, 8}))
       << "that counts rise by 1 shows late";
+  EXPECT_EQ(numbers_of({{.idr = true},
+                        {.order_count = 4},
+                        {.order_count = 2},
+                        {.order_count = 1},
+                        {.order_count = 3},
+                        {.order_count = 8}}),
+            (Numbers{0, 4, 2, 6, 8, 16}))
+      << "shows late, when places are taken, but what follows is in time";
 
   const auto field = [](int32_t order_count) {
     return PictureNumbers::Picture{.field = true, .order_count = order_count};
