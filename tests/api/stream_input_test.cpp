@@ -189,8 +189,11 @@ TEST(CodedStreams, AreCodedAgainInPiecesOfAnySize) {
 }
 
 TEST(CodedStreams, TakeTurnsWithFrames) {
-  const Clip first(1), second(2);
   EncoderSettings settings = settings_with_b_frames();
+  const Clip first(1, settings);
+  settings.vui_presentation = H264OUT_VUI_CUSTOM;  // the second stream doesn't tell how deeply it reorders
+  const Clip second(2, settings);
+  settings.vui_presentation = 0;
   settings.bit_rate = settings.max_bit_rate = 100'000'000;  // enough to keep every level
   settings.num_reference_frames = 4;  // also from before a stream, which must not be used behind it
   Session session(settings);
@@ -218,12 +221,17 @@ TEST(CodedStreams, TakeTurnsWithFrames) {
   for (const auto& timing : session.stream.all<PictureTimingMessage>(H264OUT_MESSAGE_PICTURE_TIMING))
     EXPECT_LE(timing.dpb_output_delay, 8u);
   // Times and numbers go on from one to the next.
-  std::vector<int64_t> times;
-  for (const auto& timing : session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING))
+  std::vector<int64_t> times, decoding_times;
+  for (const auto& timing : session.stream.all<TimingMessage>(H264OUT_MESSAGE_TIMING)) {
     times.push_back(timing.presentation_time);
+    decoding_times.push_back(timing.decoding_time);
+  }
   std::ranges::sort(times);
   ASSERT_EQ(times.size(), 4 + kFrames + 4 + 2 * kFrames + 3);
-  for (size_t i = 1; i < times.size(); ++i) EXPECT_EQ(times[i] - times[i - 1], 27'000'000 / 25) << i;
+  for (size_t i = 1; i < times.size(); ++i) {
+    EXPECT_EQ(times[i] - times[i - 1], 27'000'000 / 25) << i;
+    EXPECT_EQ(decoding_times[i], times[i - 1]) << i;
+  }
   std::vector<uint32_t> numbers;
   for (const auto& picture : session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
     numbers.push_back(picture.frame_number);

@@ -266,7 +266,7 @@ TEST(PictureNumbers, FollowTheDisplay) {
   const auto type_2 = [](int32_t order_count) {
     return PictureNumbers::Picture{.in_coding_order = true, .order_count = order_count};
   };
-  EXPECT_EQ(numbers_of({type_2(0), type_2(2), type_2(3), type_2(4), type_2(6), type_2(10), type_2(2)}),
+  EXPECT_EQ(numbers_of({type_2(0), type_2(2), type_2(3), type_2(4), type_2(6), type_2(9), type_2(2)}),
             (Numbers{0, 2, 4, 6, 8, 12, 14}))
       << "two pictures are lost, the second one an IDR picture";
 
