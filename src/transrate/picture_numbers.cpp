@@ -29,10 +29,12 @@ int32_t PictureNumbers::next(const Picture& picture) {
   // Order counts of most streams rise by 2 for each frame, those of others by 1. The latter are known by odd
   // counts, which the others only have in second fields. A field with which a recording begins may be one.
   if ((order_count & 1) != 0 && !picture.in_coding_order) {
-    if (counts_fields_)
+    if (step_ == kSurelyTwo) {
       --order_count;  // of the first field, which is lost
-    else if (begun_ || !picture.field)
-      step_was_late_ |= std::exchange(shift_, 1) == 0;
+    } else if (step_ == kTwo && (begun_ || !picture.field)) {
+      step_ = kOne;
+      step_was_late_ = true;
+    }
   }
   if (picture.idr || !begun_) {
     begin(order_count);
@@ -41,7 +43,7 @@ int32_t PictureNumbers::next(const Picture& picture) {
   } else {
     // Everything before this picture is shown before it, too.
     if (std::exchange(leading_, false)) base_ = coded_ - kFrame;
-    const int32_t distance = (order_count - base_count_) * (1 << shift_);
+    const int32_t distance = (order_count - base_count_) * (step_ == kOne || step_ == kSurelyOne ? 2 : 1);
     last_ = std::min(base_ + distance + (distance & 1), coded_ + kLongestGap);  // in whole frames
     if (last_ >= end_) step_was_late_ = false;
     const bool taken = (taken_ & bit_of(last_)) != 0;
@@ -69,13 +71,8 @@ int32_t PictureNumbers::next(const Picture& picture) {
 // if frames have had one odd count for both fields, different ones are left from two frames.
 void PictureNumbers::compare_fields(int32_t order_count) {
   if (order_count == last_count_) {
-    if ((order_count & 1) == 0) return;
-    counts_frames_ = true;
-    counts_fields_ = false;
-    shift_ = 1;
-  } else if (!counts_frames_) {
-    counts_fields_ = true;
-    if (std::exchange(shift_, 0) == 0) return;
+    if ((order_count & 1) != 0) step_ = kSurelyOne;
+  } else if (step_ != kSurelyOne && std::exchange(step_, kSurelyTwo) == kOne) {
     base_ = last_;
     base_count_ = last_count_;
   }

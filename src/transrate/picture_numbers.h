@@ -29,13 +29,21 @@ class PictureNumbers {
   // Another sequence begins. Its order counts may have another step, and don't go on from the last one, even
   // if its IDR picture is lost.
   void begin_sequence() {
-    shift_ = 0;
-    counts_fields_ = counts_frames_ = begun_ = false;
+    step_ = kTwo;
+    begun_ = false;
   }
   // The next picture is the first of another run.
   void begin_run() { *this = {}; }
 
  private:
+  // By how much order counts rise from one frame to the next.
+  enum Step {
+    kTwo,        // as long as nothing tells otherwise
+    kOne,        // a picture had an odd count
+    kSurelyTwo,  // the two fields of a frame had different counts
+    kSurelyOne,  // the two fields of a frame had the same odd count
+  };
+
   void compare_fields(int32_t order_count);
   void begin(int32_t order_count);
   uint64_t bit_of(int32_t position) const;
@@ -48,10 +56,8 @@ class PictureNumbers {
   int32_t last_count_ = 0;  // its order count, or that of its first field
   int32_t first_ = 0;       // position of the last IDR picture, or of the first picture of the run
   uint64_t taken_ = 0;      // positions of the last pictures, one bit for each frame
-  int shift_ = 0;
-  bool step_was_late_ = false;  // pictures have places from before shift_ was known
-  bool counts_fields_ = false;  // each field has an order count of its own
-  bool counts_frames_ = false;  // both fields of a frame have the same
+  Step step_ = kTwo;
+  bool step_was_late_ = false;  // pictures have places from before the step showed
   bool begun_ = false, begins_ = false;
   bool leading_ = false;  // pictures may follow that are shown before the first one
 };
