@@ -192,6 +192,8 @@ void set_vui(VuiParams& vui, const InternalSettings& settings, int32_t coded_wid
   choose_content(vui, settings);
   if (vui.video_signal_type_present_flag && vui.colour_description_present_flag) {
     set_colours_by_format(vui, coded_width);
+  } else {
+    set_colours(vui, kColourUnspecified);  // those of the type are not written
   }
   set_colours_by_host(vui, settings);
   vui.overscan_appropriate_flag =

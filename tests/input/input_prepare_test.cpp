@@ -130,15 +130,17 @@ TEST(InputFields, KeepTheirColoursApart) {
 TEST(InputColours, FollowTheMatrixOfTheStream) {
   struct Case {
     int32_t matrix_coefficients, width, height, luma;
-    int32_t profile = kProfileMain, vui_flags = 0;
+    int32_t profile = kProfileMain, vui_flags = 0, video_type = H264OUT_TYPE_MAIN;
   };
   for (const Case& c : {Case{1, 64, 64, 31}, Case{4, 64, 64, 40}, Case{5, 64, 64, 41}, Case{6, 64, 64, 41},
                         Case{7, 64, 64, 35}, Case{9, 64, 64, 29}, Case{kColourUnspecified, 1278, 576, 41},
                         Case{kColourUnspecified, 1280, 64, 31}, Case{kColourUnspecified, 64, 578, 31},
-                        Case{kColourUnspecified, 854, 480, 41, kProfileHigh, kVuiChosen | kVuiTiming}}) {
+                        Case{kColourUnspecified, 854, 480, 41, kProfileHigh, kVuiChosen | kVuiTiming},
+                        Case{kColourUnspecified, 854, 480, 41, kProfileMain, 0, H264OUT_TYPE_CFF_SD_16_9}}) {
     InternalSettings settings = quick_settings();
     settings.Profile = c.profile;
     settings.VUIFlags = c.vui_flags;
+    settings.VideoType = c.video_type;
     settings.MatrixCoefficients = c.matrix_coefficients;
     const auto params = coding_params(settings, c.width, c.height);
     ASSERT_EQ(params->seq.vui.matrix_coefficients, c.matrix_coefficients);
