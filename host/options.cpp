@@ -166,6 +166,14 @@ bool is_same_file(const std::string& name, const std::string& other) {
   return !path.empty() && !is_device && path == path_of(other);
 }
 
+// Whether this is /dev/stdout, or a name of the file behind it, as /dev/fd/1 can be one.
+bool is_standard_output(const std::string& name) {
+  namespace fs = std::filesystem;
+  std::error_code error;
+  return name == "/dev/stdout" ||
+         (fs::is_regular_file(name, error) && fs::equivalent(name, "/dev/stdout", error));
+}
+
 // An output replaces what has its name: an input must not be lost that way, nor another output.
 void check_files(const Options& options) {
   const std::string outputs[] = {options.output, options.reconstruction, options.messages};
@@ -217,7 +225,7 @@ Options parse_options(std::span<const char* const> arguments) {
   options.output = files[1];
   // Opened by name, a file behind standard output would be replaced, and lose what others have written.
   for (std::string* const output : {&options.output, &options.reconstruction, &options.messages})
-    if (*output == "/dev/stdout") *output = "-";
+    if (is_standard_output(*output)) *output = "-";
   if (options.stream == Options::kNone) {
     check_frame_input(options);
   } else {

@@ -15,6 +15,11 @@ OutputFile::OutputFile(const std::string& name) : name_(name), file_(nullptr, st
     file_.reset(stdout);
     return;
   }
+  if (name == "/dev/stderr") {
+    file_.reset(fdopen(dup(STDERR_FILENO), "wb"));  // what the program says goes there, too
+    if (!file_) fail(errno);
+    return;
+  }
   // A device or a pipe can't be replaced: it is written to as it is.
   std::error_code error;
   target_ = fs::weakly_canonical(name, error);
@@ -41,10 +46,6 @@ OutputFile::~OutputFile() {
 
 void OutputFile::write(const void* data, size_t size) noexcept {
   if (error_ == 0 && std::fwrite(data, 1, size, file_.get()) != size) error_ = errno;
-}
-
-void OutputFile::seek(int64_t position) noexcept {
-  if (error_ == 0 && fseeko(file_.get(), position, SEEK_SET) != 0) error_ = errno;
 }
 
 void OutputFile::keep() {

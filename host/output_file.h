@@ -15,10 +15,9 @@ class OutputFile {
   ~OutputFile();
   OutputFile(const OutputFile&) = delete;
 
-  // These can be called from the encoder's threads, where an exception would be lost. After a failure they
-  // do nothing, and keep() reports it.
+  // This can be called from the encoder's threads, where an exception would be lost. After a failure it does
+  // nothing, and keep() reports it.
   void write(const void* data, size_t size) noexcept;
-  void seek(int64_t position) noexcept;
   bool good() const noexcept { return error_ == 0; }
 
   // Closes the file and gives it its name. If the disk is full, or anything else has failed, what was written

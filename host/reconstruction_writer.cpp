@@ -43,9 +43,12 @@ PreviewFrame* ReconstructionWriter::next_preview() {
 }
 
 void ReconstructionWriter::write(const Preview& preview) {
-  file_.seek(preview.index * static_cast<int64_t>(picture_.size()));
-  file_.write(picture_.data(), picture_.size());
-  ++written_;
+  waiting_[preview.index] = picture_;
+  for (; !waiting_.empty() && waiting_.begin()->first == written_; ++written_) {
+    const auto first = waiting_.begin();
+    file_.write(first->second.data(), first->second.size());
+    waiting_.erase(first);
+  }
 }
 
 void ReconstructionWriter::keep() {

@@ -4,6 +4,7 @@
 #include <h264out/h264out.h>
 
 #include <deque>
+#include <map>
 #include <vector>
 
 #include "output_file.h"
@@ -30,6 +31,7 @@ class ReconstructionWriter {
   OutputFile file_;
   std::vector<uint8_t> picture_;
   Preview first_;
-  std::deque<Preview> previews_;  // the encoder holds pointers to them
+  std::deque<Preview> previews_;                     // the encoder holds pointers to them
+  std::map<int64_t, std::vector<uint8_t>> waiting_;  // until those before them are coded
   int64_t written_ = 0;
 };

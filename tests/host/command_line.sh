@@ -25,7 +25,10 @@ cmp file.264 pipe.264
 cat five.yuv | "$h264enc" "${raw[@]}" /dev/stdin /dev/stdout 2>said | cat >pipe.264
 cmp file.264 pipe.264
 "$h264enc" "${raw[@]}" five.yuv /dev/stdout 2>said >>pipe.264
-cat file.264 file.264 | cmp - pipe.264
+"$h264enc" "${raw[@]}" five.yuv /dev/fd/1 2>said >>pipe.264
+cat file.264 file.264 file.264 | cmp - pipe.264
+"$h264enc" "${raw[@]}" --messages /dev/stderr five.yuv file.264 2>>said
+[ "$(grep -c 'without --bitrate' said)" = 2 ]
 chmod 640 file.264
 "$h264enc" "${raw[@]}" --frames 2 --recon two.yuv five.yuv file.264 2>said
 [ "$(stat -c %s two.yuv) $(stat -c %a file.264)" = "$((2 * frame)) 640" ]
@@ -40,7 +43,9 @@ cmp file.264 passed.264
 [ "$(wc -l <said)" = 1 ]
 [ "$(stat -c %s recoded.yuv)" = $((5 * frame)) ]
 pyramid=(--set adaptive_b_frames=0 --set reordering_delay=8 --set b_slice_reference=1 --set b_slice_pyramid=1)
-cat five.yuv five.yuv | "$h264enc" "${raw[@]}" "${pyramid[@]}" --set num_reference_frames=4 - pyramid.264 2>said
+cat five.yuv five.yuv | "$h264enc" "${raw[@]}" "${pyramid[@]}" --set num_reference_frames=4 --recon - - pyramid.264 \
+  2>said | cat >pyramid.yuv
+ffmpeg -nostdin -v error -i pyramid.264 -f rawvideo - | cmp - pyramid.yuv
 "$h264enc" --recode --bitrate 20M --rate 30000/1001 --recon recoded.yuv pyramid.264 recoded.264 2>said
 ffmpeg -nostdin -v error -i recoded.264 -f rawvideo decoded.yuv
 cmp recoded.yuv decoded.yuv
