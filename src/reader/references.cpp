@@ -80,7 +80,7 @@ bool StreamReferences::is_second_field(const StreamSlice& slice) const {
   return current_ != nullptr && header.field_pic_flag && current_->coded_as_fields &&
          current_->fields == field_mask(opposite(structure_of(header))) &&
          current_->frame_num == header.frame_num && slice.nal.type != kNalIdrSlice &&
-         (slice.nal.ref_idc != 0) == ((current_->short_term | current_->long_term) != 0);
+         (slice.nal.ref_idc == 0 || (current_->short_term | current_->long_term) != 0);
 }
 
 void StreamReferences::begin_picture(const StreamSlice& slice, StreamPicture& picture,

@@ -18,12 +18,13 @@ void append_unit(std::span<const uint8_t> unit, BitWriter& out) {
   put_bytes(out, unit.subspan(1));
 }
 
-// Whether two fields in a row belong to one frame. Either both are references or none is.
+// Whether two fields in a row belong to one frame. A reference behind a field that is none begins the next
+// frame, though it has the same frame_num.
 bool complete_frame(const StreamSlice& first, const StreamSlice& second) {
   const uint32_t frame_num = restarts_counts(first.header) ? 0 : first.header.frame_num;
   return second.header.field_pic_flag && second.nal.type != kNalIdrSlice &&
          second.header.bottom_field_flag != first.header.bottom_field_flag &&
-         second.header.frame_num == frame_num && (second.nal.ref_idc != 0) == (first.nal.ref_idc != 0);
+         second.header.frame_num == frame_num && (second.nal.ref_idc == 0 || first.nal.ref_idc != 0);
 }
 
 }  // namespace

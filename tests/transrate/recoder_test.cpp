@@ -132,6 +132,7 @@ TEST(PassThrough, KnowsWhichFieldsMakeAFrame) {
       {{false, 3}, {true, 3}, true},         {{true, 3, false}, {false, 3, false}, true},
       {{false, 3}, {false, 3}, false},       {{false, 3}, {true, 4}, false},
       {{true, 3, false}, {false, 3}, false}, {{false, 3, true, true}, {true, 0}, true},
+      {{false, 3}, {true, 3, false}, true},
   };
   auto* const memory = std::pmr::get_default_resource();
   SeqParams seq;
