@@ -3,7 +3,6 @@
 #include <array>
 #include <cstdint>
 #include <memory_resource>
-#include <span>
 #include <vector>
 
 #include "reader/order_counts.h"

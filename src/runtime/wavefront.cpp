@@ -1,7 +1,6 @@
 #include "runtime/wavefront.h"
 
 #include <algorithm>
-#include <exception>
 #include <vector>
 
 namespace h264out {

@@ -1,7 +1,5 @@
 #include "settings/checks.h"
 
-#include <cstdint>
-
 #include "settings/plane_geometry.h"
 
 namespace h264out {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 #include "settings/internal_settings.h"
 
 // These functions bring the settings into range. They print nothing, and refuse only what no change could

@@ -5,7 +5,6 @@
 
 #include "settings/convert.h"
 #include "settings/frame_rate.h"
-#include "settings/saturate.h"
 #include "settings/video_types.h"
 
 namespace h264out {

@@ -1,7 +1,6 @@
 #include "settings/preset.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 #include "settings/frame_rate.h"
 #include "settings/hrd_scale.h"

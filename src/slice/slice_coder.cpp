@@ -1,7 +1,6 @@
 #include "slice/slice_coder.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 
 #include "bitstream/slice_header.h"

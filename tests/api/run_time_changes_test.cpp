@@ -1,7 +1,6 @@
 // Settings that change while a session runs, and the parameter sets that are known before it.
 #include <algorithm>
 #include <numeric>
-#include <string>
 
 #include "stream/decoder.h"
 #include "watched_session.h"

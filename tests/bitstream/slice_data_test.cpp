@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <numeric>
-
 #include "random_slice.h"
 #include "slice_parser.h"
 

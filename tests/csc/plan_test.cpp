@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "csc/pairs.h"
-#include "csc/stages.h"
 
 namespace h264out {
 namespace {

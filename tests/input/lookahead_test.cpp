@@ -1,6 +1,5 @@
 #include <h264out/video_types.h>
 
-#include <array>
 #include <bit>
 #include <cmath>
 #include <cstdlib>

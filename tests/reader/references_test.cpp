@@ -4,8 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include "settings/scaling_lists.h"
-
 namespace h264out {
 namespace {
 

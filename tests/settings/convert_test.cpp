@@ -4,7 +4,6 @@
 #include <h264out/video_types.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <limits>
 #include <random>

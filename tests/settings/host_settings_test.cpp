@@ -1,6 +1,5 @@
 #include "settings/host_settings.h"
 
-#include <cmath>
 #include <limits>
 #include <random>
 

@@ -1,7 +1,6 @@
 #include "stream/decoded_picture_buffer.h"
 
 #include <algorithm>
-#include <functional>
 
 namespace {
 

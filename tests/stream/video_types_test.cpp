@@ -2,7 +2,6 @@
 #include <h264out/h264out.h>
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <map>
 #include <set>

@@ -6,7 +6,6 @@
 #include <functional>
 
 #include "bitstream/parameter_sets.h"
-#include "reader/slice_header_reader.h"
 #include "runtime/cpu.h"
 #include "settings/scaling_lists.h"
 #include "transrate/pass_through.h"

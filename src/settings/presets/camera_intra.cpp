@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <iterator>
 
 #include "settings/frame_rate.h"
 #include "settings/presets/presets.h"

@@ -3,7 +3,6 @@
 #include "settings/presets/presets.h"
 #include "settings/presets/rules.h"
 #include "settings/saturate.h"
-#include "settings/video_types.h"
 
 // Camera formats with P and B pictures: XAVC long GOP and AVC-LongG.
 namespace h264out {

@@ -2,7 +2,6 @@
 
 #include "settings/presets/presets.h"
 #include "settings/presets/rules.h"
-#include "settings/video_types.h"
 
 // The Common File Format of DECE/UltraViolet: small frames are allowed as long as they have the shape of one
 // of the type's formats.

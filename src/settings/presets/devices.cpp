@@ -4,7 +4,6 @@
 #include "settings/levels.h"
 #include "settings/presets/presets.h"
 #include "settings/presets/rules.h"
-#include "settings/video_types.h"
 
 // Video types for portable devices and players.
 namespace h264out {

@@ -1,7 +1,6 @@
 #include "settings/levels.h"
 #include "settings/presets/presets.h"
 #include "settings/presets/rules.h"
-#include "settings/video_types.h"
 
 // Video types that stand for a profile, and applications that need little more. They take any picture format,
 // at the level that it needs, and have no rules but those for all settings.

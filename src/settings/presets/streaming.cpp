@@ -1,9 +1,7 @@
 #include <algorithm>
 
-#include "settings/levels.h"
 #include "settings/presets/presets.h"
 #include "settings/presets/rules.h"
-#include "settings/video_types.h"
 
 // Video types for streaming over the internet: DASH, Smooth Streaming and Silverlight, HLS, KTS.
 namespace h264out {

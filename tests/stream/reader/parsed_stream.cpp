@@ -1,6 +1,5 @@
 #include "stream/reader/parsed_stream.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 namespace h264out::test {
