@@ -111,7 +111,7 @@ EncodeRequest make_request(const FrameDescriptor& frame, const FrameOptions& opt
   }
   request.private_data = options.time_stamp;
   request.private_size = options.time_stamp != nullptr ? sizeof(FrameTimeStamp) : 0;
-  request.frame_offset = options.number_offset;
+  request.number_offset = options.number_offset;
   request.source_preview = options.source_preview;
   request.recon_preview = options.recon_preview;
   if (options.external != nullptr) {

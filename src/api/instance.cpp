@@ -236,7 +236,7 @@ bool EncoderInstance::put_stream(const ExternalData& piece) {
   return engine_.put_stream({.mode = mode,
                              .bytes = {static_cast<const uint8_t*>(piece.data), piece.size},
                              .time_stamp = frame_options_.time_stamp,
-                             .frame_offset = static_cast<uint32_t>(frame_options_.number_offset)});
+                             .number_offset = static_cast<uint32_t>(frame_options_.number_offset)});
 }
 
 bool EncoderInstance::collect_user_data(const ExternalData& piece) {

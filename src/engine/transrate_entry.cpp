@@ -78,7 +78,7 @@ bool TransrateEntry::fail(const char* reason) {
 bool TransrateEntry::put(const StreamPiece& piece) {
   start_ms_ = clock_ms();
   told_ = false;
-  of_piece_ = {.time_stamp = {}, .size = 0, .frame_offset = piece.frame_offset};
+  of_piece_ = {.time_stamp = {}, .size = 0, .number_offset = piece.number_offset};
   if (piece.time_stamp != nullptr) {
     of_piece_.size = of_piece_.time_stamp.size();
     std::memcpy(of_piece_.time_stamp.data(), piece.time_stamp, of_piece_.size);
@@ -184,7 +184,7 @@ TransrateEntry::Place TransrateEntry::place(const StreamPictureInfo& info) {
   record.display_count = times.display_number + settings_.PicNumOffset;
   record.coding_count = times.coding_number + settings_.PicNumOffset;
   const auto host_field = [&](uint32_t tick) {
-    return static_cast<int32_t>(of_picture_.frame_offset + settings_.PulldownFieldOffset + tick);
+    return static_cast<int32_t>(of_picture_.number_offset + settings_.PulldownFieldOffset + tick);
   };
   record.presentation_count = host_field(times.display_time);
   record.decoding_count = host_field(times.start_time);

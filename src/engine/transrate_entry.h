@@ -25,7 +25,7 @@ struct StreamPiece {
   std::span<const uint8_t> bytes;
   // A FrameTimeStamp, or null. The host gets it back with the pictures that begin in this piece.
   const void* time_stamp = nullptr;
-  uint32_t frame_offset = 0;
+  uint32_t number_offset = 0;  // as in EncodeRequest
 };
 
 // Takes coded streams in place of frames. It works on the host's thread, while the loop has nothing to do.
@@ -95,7 +95,7 @@ class TransrateEntry {
   struct HostData {
     std::array<uint8_t, sizeof(FrameTimeStamp)> time_stamp;
     size_t size = 0;  // of the time stamp; 0: none
-    uint32_t frame_offset = 0;
+    uint32_t number_offset = 0;
   };
   HostData of_picture_, of_next_, of_piece_;
   bool told_ = false;  // why the current call fails

@@ -30,7 +30,7 @@ struct EncodeRequest {
   // What the host gets back with the coded picture.
   const void* private_data = nullptr;  // 24 bytes, copied
   uint32_t private_size = 0;
-  uint32_t frame_offset = 0;
+  uint32_t number_offset = 0;      // fields by which the host has moved its numbers
   void* source_preview = nullptr;  // preview records of the host
   void* recon_preview = nullptr;
 

@@ -50,7 +50,7 @@ void QueuedFrame::stamp(const EncodeRequest& request) {
   pic_struct = request.pic_struct;
   chapter_distance = request.chapter_distance;
   level = 0;
-  request_value = request.frame_offset;
+  number_offset = request.number_offset;
   fullness_target = request.fullness_target;
   preview = request.source_preview;
   recon_preview = request.recon_preview;

@@ -154,7 +154,7 @@ struct EncoderPicture {
   uint32_t presentation_field() const { return host_field(tick_position); }
   uint32_t decoding_field() const { return host_field(start_time); }
   uint32_t host_field(uint32_t tick) const {
-    return source->request_value + params->settings.PulldownFieldOffset + tick;
+    return source->number_offset + params->settings.PulldownFieldOffset + tick;
   }
 };
 

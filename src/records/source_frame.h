@@ -127,7 +127,7 @@ struct SourceFrame {
   FrameTiming timing;
 
   // Passed through from the host's request to the output.
-  uint32_t request_value = 0;    // EncodeRequest::frame_offset
+  uint32_t number_offset = 0;    // in fields
   int32_t fullness_target = -1;  // of the buffer at the end of the stream, in bits; -1: unchanged
   std::pmr::vector<uint8_t> private_data;
   void* preview = nullptr;  // preview records of the frame's options, the host's own

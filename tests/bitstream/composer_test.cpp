@@ -170,7 +170,7 @@ TEST(Composer, BufferingPeriodAndTiming) {
   scene.picture.output_delay = 4;
   scene.picture.pic_struct = 5;
   scene.params->settings.WriteTS = kShortTimestamps;
-  scene.source.request_value = 3600 * 50 + 90 * 50 + 3;  // fields
+  scene.source.number_offset = 3600 * 50 + 90 * 50 + 3;  // fields
   const std::vector<NalUnit> units = scene.compose();
   const std::vector<Message> messages = messages_of(units.back());
   ASSERT_EQ(messages.size(), 2u);
