@@ -1,5 +1,7 @@
 #include "bitstream/composer.h"
 
+#include <h264out/frame.h>
+
 #include <array>
 #include <cstdio>
 
@@ -7,6 +9,7 @@
 #include "bitstream/header_rules.h"
 #include "bitstream/nal.h"
 #include "bitstream/parameter_sets.h"
+#include "settings/frame_timing.h"
 
 namespace h264out {
 namespace {
@@ -22,8 +25,10 @@ PicTiming pic_timing(const EncoderPicture& picture, const HeaderRules& rules) {
   PicTiming timing;
   timing.cpb_removal_delay = picture.ticks_since_bp;
   timing.dpb_output_delay = picture.output_delay;
-  if (!rules.is_type(kTypePicStructFrame))
-    timing.pic_struct = !picture.is_field() ? picture.pic_struct : picture.is_bottom() ? 2 : 1;
+  if (!rules.is_type(kTypePicStructFrame)) {
+    timing.pic_struct = picture.pic_struct;
+    if (picture.is_field()) timing.pic_struct = picture.is_bottom() ? kShowBottomField : kShowTopField;
+  }
   timing.has_clock = settings.WriteTS != kNoTimestamps;
   timing.full_clock = settings.WriteTS == kFullTimestamps;
   if (timing.has_clock)
@@ -113,10 +118,11 @@ class MessageComposer {
   }
 
   void user_data(const UserDataList& list, SeiPayloadType type) {
-    const uint32_t kind = type == kPayloadUserDataRegistered ? 1 : 2;
+    const bool registered = type == kPayloadUserDataRegistered;
+    const uint32_t kind = registered ? H264OUT_USER_DATA_REGISTERED : H264OUT_USER_DATA_UNREGISTERED;
     for (const UserDataItem& item : list) {
       // A registered message begins with a country code, which 0xFF extends by a byte.
-      const size_t least = kind == 2 ? kUuidSize : !item.payload.empty() && item.payload[0] == 0xFF ? 2 : 1;
+      const size_t least = !registered ? kUuidSize : !item.payload.empty() && item.payload[0] == 0xFF ? 2 : 1;
       if (item.kind == kind && item.payload.size() >= least) sei_.add(type, item.payload);
     }
   }

@@ -43,9 +43,9 @@ HrdState::HrdState(const CodingParams& params)
 }
 
 int64_t HrdState::in_bits(int32_t fullness) const {
-  const int64_t bits = fullness_units_ == 0   ? fullness * cpb_size_ / 100
-                       : fullness_units_ == 1 ? fullness
-                                              : fullness * bit_rate_ / kClock;
+  const int64_t bits = fullness_units_ == H264OUT_BUFFER_PERCENT ? fullness * cpb_size_ / 100
+                       : fullness_units_ == H264OUT_BUFFER_BITS  ? fullness
+                                                                 : fullness * bit_rate_ / kClock;
   return std::clamp(bits, int64_t{0}, cpb_size_);
 }
 
@@ -116,7 +116,9 @@ void HrdState::fullness_around_removal(uint32_t& before, uint32_t& after) const 
   before = after = 0;
   if (!enabled_) return;
   const auto size = static_cast<double>(cpb_size_);
-  const double unit = fullness_units_ == 0 ? 100 * rate() / size : fullness_units_ == 1 ? rate() : kClock;
+  const double unit = fullness_units_ == H264OUT_BUFFER_PERCENT ? 100 * rate() / size
+                      : fullness_units_ == H264OUT_BUFFER_BITS  ? rate()
+                                                                : kClock;
   const double full = std::floor(size / rate() * unit + 1e-6);
   before = static_cast<uint32_t>(std::clamp(std::ceil(t_.before * unit), 0.0, full));
   after = static_cast<uint32_t>(std::max(std::floor(t_.after * unit), 0.0));
