@@ -17,7 +17,7 @@
  *                                             are missing print to standard output.
  *                                             h264OutVideoDefaultSettings and
  *                                             h264OutVideoChkSettings say nothing of the settings then.
- *   "prg_printf"                              HostPrinter: progress
+ *   "prg_printf"                              HostPrinter: progress; never called
  *   "dbg_printf"                              HostDebugPrinter
  *   "malloc", "free"                          HostMalloc, HostFree: used if both are there, else those
  *                                             of the C library

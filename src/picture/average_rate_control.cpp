@@ -320,8 +320,8 @@ double AverageRateControl::reserve() const {
   return hrd_.is_enabled() ? std::min(static_cast<double>(hrd_.cpb_size()), 1.3 * rate) : 3 * rate;
 }
 
-// The same within limits. `if_doubled` is returned if twice the budget has been spent, or nothing is known
-// yet.
+// Returns the feedback within limits, but `if_doubled` if twice the budget has been spent, or nothing is
+// known yet.
 double AverageRateControl::feedback(double weight, double least, double most, double if_doubled) const {
   return rate_ratio_ < 2 ? std::clamp(feedback(weight), least, most) : if_doubled;
 }

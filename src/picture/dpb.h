@@ -13,8 +13,8 @@
 
 namespace h264out {
 
-// The decoded picture buffer of the stream, and the reconstruction buffers of the pictures in flight. Only
-// the loop's thread uses it.
+// The decoded picture buffer of the stream, and the reconstruction buffers of the pictures in flight. The
+// loop's thread uses it, or the host's while the loop is idle.
 class DecodedPictureBuffer {
  public:
   // `in_flight` is the number of pictures that are coded at the same time. Each has a buffer beside those of

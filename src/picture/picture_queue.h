@@ -31,8 +31,8 @@ struct StreamTimes {
   uint32_t ticks_since_bp = 0;
 };
 
-// Turns the frames of the input queue into pictures: one for a frame, two for a pair of fields. Only the
-// loop's thread uses it.
+// Turns the frames of the input queue into pictures: one for a frame, two for a pair of fields. The loop's
+// thread uses it, or the host's while the loop is idle: it counts the pictures of coded streams.
 class PictureQueue {
  public:
   // `pictures` is the largest number of pictures in flight. Throws std::bad_alloc.

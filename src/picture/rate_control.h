@@ -32,7 +32,7 @@ struct SizeChecks {
 // A rate controller. The engine has two of the same class: the planning one gives each picture its QP before
 // it is coded and is told estimated sizes; the committed one is told the real sizes in coding order. Whenever
 // the two may disagree, the planning one takes over the committed one's state and the pictures in flight are
-// replayed into it. Only the loop's thread uses them.
+// replayed into it. The loop's thread uses them, or the host's while the loop is idle.
 //
 // For every picture: start_picture(), then for every pass reset_picture_stats(), add_slice_stats() for each
 // slice and check_picture_size(), with prepare_next_pass() between two passes; at last end_picture().
