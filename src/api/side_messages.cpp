@@ -9,6 +9,17 @@
 namespace h264out {
 namespace {
 
+// Returns the frame_rate_code of ISO/IEC 13818-2, or 0 for a rate that has none.
+uint32_t frame_rate_code(double frame_rate) {
+  // The periods of the rates with codes 1 to 8, in ticks of 27 MHz, rounded down to tens.
+  static constexpr int32_t kPeriods[] = {1'126'120, 1'125'000, 1'080'000, 900'900,
+                                         900'000,   540'000,   450'450,   450'000};
+  if (frame_rate <= 1) return 0;
+  const int64_t period = std::llround(27'000'000 / frame_rate) / 10 * 10;
+  const auto found = std::find(std::begin(kPeriods), std::end(kPeriods), period);
+  return found == std::end(kPeriods) ? 0 : static_cast<uint32_t>(found - std::begin(kPeriods)) + 1;
+}
+
 // Returns the code of the rate at which frames are displayed. Pull-down makes 30 or 60 frames a second of 24.
 uint32_t displayed_rate_code(uint32_t code, int32_t pulldown_mode) {
   const bool film = code == 1 || code == 2;
@@ -25,16 +36,6 @@ void copy_quality(const QualityFigures& quality, double (&to)[4]) {
 }
 
 }  // namespace
-
-uint32_t frame_rate_code(double frame_rate) {
-  // The periods of the rates with codes 1 to 8, in ticks of 27 MHz, rounded down to tens.
-  static constexpr int32_t kPeriods[] = {1'126'120, 1'125'000, 1'080'000, 900'900,
-                                         900'000,   540'000,   450'450,   450'000};
-  if (frame_rate <= 1) return 0;
-  const int64_t period = std::llround(27'000'000 / frame_rate) / 10 * 10;
-  const auto found = std::find(std::begin(kPeriods), std::end(kPeriods), period);
-  return found == std::end(kPeriods) ? 0 : static_cast<uint32_t>(found - std::begin(kPeriods)) + 1;
-}
 
 StreamInfoMessage stream_info_message(const InternalSettings& settings, uint32_t bit_rate) {
   const double frame_rate = static_cast<double>(settings.TimeScale) / settings.NumUnitsInTick;

@@ -11,9 +11,6 @@
 // Make the messages that the host gets with each access unit.
 namespace h264out {
 
-// Returns the frame_rate_code of ISO/IEC 13818-2, or 0 for a rate that has none.
-uint32_t frame_rate_code(double frame_rate);
-
 StreamInfoMessage stream_info_message(const InternalSettings& settings, uint32_t bit_rate);
 GopInfoMessage gop_info_message(const InternalSettings& settings, const OutputRecord& record);
 ParameterSetsMessage parameter_sets_message(const OutputRecord& record);

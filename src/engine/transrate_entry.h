@@ -19,7 +19,7 @@ namespace h264out {
 
 // A piece of a coded stream, which may begin and end anywhere.
 struct StreamPiece {
-  enum Mode : uint8_t { kPass = 1, kUserData = 2, kRecode = 3 };
+  enum Mode : uint8_t { kPass, kRecode };
 
   Mode mode = kRecode;
   std::span<const uint8_t> bytes;

@@ -60,9 +60,6 @@ Verdict check_resolution(int32_t& width, int32_t& height, const Report& report);
 // The reference frames that the picture types need.
 int32_t fewest_references(const EncoderSettings& s);
 
-// The name by which messages call a profile.
-const char* profile_name(int32_t profile_id);
-
 // Rounds a bit rate or buffer size to what the HRD parameters can express; hrd_scale.h explains `shift`. A
 // scale of 0 asks to choose one, and becomes the chosen one.
 int32_t scale_for_stream(int32_t value, int32_t shift, int32_t& scale);

@@ -137,14 +137,7 @@ void check_counters(EncoderSettings& s, Report& report) {
   }
 }
 
-}  // namespace
-
-int32_t fewest_references(const EncoderSettings& s) {
-  if (s.b_slice_reference != 0 || s.b_slice_pyramid != 0) return s.reordering_delay / 2;
-  if (b_pictures(s) > 0) return 2;
-  return s.idr_interval > 1 ? 1 : 0;
-}
-
+// Returns the name by which messages call a profile.
 const char* profile_name(int32_t profile_id) {
   switch (profile_id) {
     case H264OUT_PROFILE_MAIN:
@@ -160,6 +153,14 @@ const char* profile_name(int32_t profile_id) {
     default:
       return "Baseline";
   }
+}
+
+}  // namespace
+
+int32_t fewest_references(const EncoderSettings& s) {
+  if (s.b_slice_reference != 0 || s.b_slice_pyramid != 0) return s.reordering_delay / 2;
+  if (b_pictures(s) > 0) return 2;
+  return s.idr_interval > 1 ? 1 : 0;
 }
 
 void check_profile(EncoderSettings& s, Report& report) {
