@@ -59,7 +59,7 @@ struct EncoderEngine::Run {
         hook(hook),
         level(cpu_level(settings.CpuOpt)),
         workers(worker_count(settings, processors), memory, host_codes_rows(settings, processors)),
-        source({params, pictures, 0}, workers, bell, host, memory),
+        source({params, pictures}, workers, bell, host, memory),
         changes(settings, memory),
         reporter(callback, *params, level),
         coder({params, source, workers, bell, level, pictures, changes, reporter, stats, host, memory}),

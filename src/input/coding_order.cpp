@@ -33,12 +33,11 @@ size_t look_ahead_references(const InternalSettings& settings) {
   return 1 + (settings.PyramidCoding != 0 ? kInPyramid : kFew)[settings.BFramesCount];
 }
 
-CodingOrder::CodingOrder(const InternalSettings& settings, uint32_t tick, FrameAnalysis& analysis,
+CodingOrder::CodingOrder(const InternalSettings& settings, FrameAnalysis& analysis,
                          std::pmr::memory_resource* memory)
     : settings_(settings),
       analysis_(analysis),
       output_delay_(initial_output_delay(settings)),
-      coded_tick_(tick),
       held_(memory),
       references_(memory),
       most_references_(look_ahead_references(settings)) {

@@ -17,8 +17,7 @@ size_t look_ahead_references(const InternalSettings& settings);
 // that are shown before it. Where B frames are references, each of them goes before those that refer to it.
 class CodingOrder {
  public:
-  CodingOrder(const InternalSettings& settings, uint32_t tick, FrameAnalysis& analysis,
-              std::pmr::memory_resource* memory);
+  CodingOrder(const InternalSettings& settings, FrameAnalysis& analysis, std::pmr::memory_resource* memory);
 
   // Estimates what a frame costs when it is predicted from the nearest earlier reference. Called before its
   // type is decided.
@@ -50,7 +49,7 @@ class CodingOrder {
   const InternalSettings& settings_;
   FrameAnalysis& analysis_;
   const int32_t output_delay_;
-  uint32_t coded_tick_;
+  uint32_t coded_tick_ = 0;
   std::pmr::vector<QueuedFrame*> held_;        // in display order
   std::pmr::vector<QueuedFrame*> references_;  // in coding order
   size_t most_references_;

@@ -28,7 +28,6 @@ namespace h264out {
 struct SessionParams {
   std::shared_ptr<const CodingParams> coding;
   int32_t parallel_pictures = 1;
-  uint32_t tick_start = 0;  // position of the first frame on the time line, in field periods
 };
 
 // The input queue. It takes the host's frames in display order, converts and measures them, decides their
@@ -108,8 +107,8 @@ class SourceQueue {
   InputPreparation preparation_;
   Masking masking_;
   int32_t next_number_ = 0;
-  int32_t flushed_frames_ = 0;  // before the last flush
-  uint32_t next_tick_;
+  int32_t flushed_frames_ = 0;            // before the last flush
+  uint32_t next_tick_ = 0;                // position of the next frame on the time line, in field periods
   int32_t full_range_, last_full_range_;  // of the next frame, and of the one before
   bool new_matrix_ = false;               // since the last frame in RGB or CIE XYZ
 

@@ -54,7 +54,7 @@ struct QueueUnderTest {
                           int workers = 0,
                           std::pmr::memory_resource* memory = std::pmr::get_default_resource())
       : pool(workers, memory) {
-    queue.emplace(SessionParams{std::move(params), parallel_pictures, 0}, pool, bell, host, memory);
+    queue.emplace(SessionParams{std::move(params), parallel_pictures}, pool, bell, host, memory);
   }
 
   SharedThreadPool pool;
