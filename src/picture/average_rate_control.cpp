@@ -455,7 +455,8 @@ void AverageRateControl::keep_record(const EncoderPicture& picture, const Pictur
 
 // Takes over the other controller's state. The model goes on as if the pictures so far had had the new
 // budget. Bits spent over the old one shrink with a lower budget, but don't grow with a higher one: else a
-// rate that was out of reach would leave a debt that starves the pictures of the next one.
+// rate that was out of reach would leave a debt that starves the pictures of the next one. A second pass
+// scales all bits, since it compares them with a plan in which every picture has the new rate.
 void AverageRateControl::take_over_from(const RateControl& other) {
   const double old_bits_per_tick = other.settings().AvgBitrate / other.hrd().tick_rate();
   TwoPassPlan plan = std::move(plan_);
@@ -464,7 +465,8 @@ void AverageRateControl::take_over_from(const RateControl& other) {
   plan_ = std::move(plan);
   pass_ = pass;
   const double ratio = bits_per_tick() / old_bits_per_tick;
-  total_bits_ = ratio < 1 ? ratio * total_bits_ : total_bits_ + (1 - 1 / ratio) * budget();
+  const bool planned = coded_ < plan_.size();
+  total_bits_ = ratio < 1 || planned ? ratio * total_bits_ : total_bits_ + (1 - 1 / ratio) * budget();
   total_target_bits_ *= ratio;
   if (is_cbr()) {
     correction_ = 1;

@@ -251,6 +251,28 @@ TEST(RateControl, SecondPassGivesHardScenesTheirBits) {
   EXPECT_LT(gap(twice), gap(once) - 3);
 }
 
+// A plan gives hard scenes more than their share of the rate, which is no debt when the rate changes.
+TEST(RateControl, SecondPassKeepsToChangingRates) {
+  const auto video = costs({{310, 100'000}, {310, 15'000}});
+  InternalSettings settings = rate_settings(kVariableRate);
+  settings.HssRate = settings.CpbSize = 8 * kRate;
+  settings.Pass = kFirstPass;
+  KeptInMemory first, second;
+  SimulatedEncoder(cif(settings), &first).code(video);
+  ASSERT_TRUE(second.load(first.bytes));
+
+  settings.Pass = kSecondPass;
+  settings.AvgBitrate = kRate / 2;
+  SimulatedEncoder encoder(cif(settings), &second);
+  std::vector<CodedPicture> pictures;
+  for (auto part = video.begin(); part != video.end(); part += 62) {
+    std::ranges::copy(encoder.code({part, part + 62}), std::back_inserter(pictures));
+    settings.AvgBitrate = 2 * kRate - settings.AvgBitrate;
+    encoder.change(cif(settings), &second);
+  }
+  EXPECT_NEAR(rate_of(pictures), kRate, 0.2 * kRate);
+}
+
 // Skipped pictures are the last resort of a buffer that is about to run empty.
 TEST(RateControl, SkipsWhatTheHighestQpCannotFit) {
   InternalSettings settings = rate_settings(kConstantRate);

@@ -55,9 +55,9 @@ class SimulatedEncoder {
   }
 
   // Takes new settings, from the next picture on, which is an I picture.
-  void change(std::shared_ptr<const CodingParams> params) {
+  void change(std::shared_ptr<const CodingParams> params, StatsStore* stats = nullptr) {
     params_ = std::move(params);
-    auto next = RateControl::create(params_, nullptr, std::pmr::get_default_resource());
+    auto next = RateControl::create(params_, stats, std::pmr::get_default_resource());
     next->take_over_from(*control_);
     control_ = std::move(next);
   }
