@@ -128,12 +128,22 @@ TEST(RateControl, RecoversFromNoiseAtANewRate) {
 }
 
 // Behind noise, rate control begins anew. If it did so behind hard scenes, too, each would exceed the rate.
+// At 10 bits, hard scenes cost as much as noise does at 8 bits.
 TEST(RateControl, TellsHardScenesFromNoise) {
-  constexpr int32_t kHard = 1'000'000, kEasy = 100'000;
-  const auto video =
-      costs({{100, kHard}, {100, kEasy}, {100, kHard}, {100, kEasy}, {100, kHard}, {100, kEasy}});
-  const auto pictures = SimulatedEncoder(cif(rate_settings(kVariableRate))).code(video);
-  EXPECT_NEAR(rate_of(pictures), kRate, 0.03 * kRate);
+  const struct {
+    int32_t bit_depth, hard, easy, rate;
+  } cases[] = {{8, 1'000'000, 100'000, kRate}, {10, 2'400'000, 400'000, 2 * kRate}};
+  for (const auto& [bit_depth, hard, easy, rate] : cases) {
+    InternalSettings settings = rate_settings(kVariableRate);
+    settings.Profile = kProfileHigh10;
+    settings.BitDepthLuma = settings.BitDepthChroma = bit_depth;
+    settings.AvgBitrate = rate;
+    settings.HssRate = settings.CpbSize = 2 * rate;
+    const auto pictures =
+        SimulatedEncoder(cif(settings))
+            .code(costs({{100, hard}, {100, easy}, {100, hard}, {100, easy}, {100, hard}, {100, easy}}));
+    EXPECT_NEAR(rate_of(pictures), rate, 0.03 * rate) << bit_depth;
+  }
 }
 
 // Where the rate is out of reach, B pictures must not take the bits that P pictures save.
