@@ -84,7 +84,8 @@ void PictureQueue::set_numbers(EncoderPicture& picture, bool second_field) {
     choose_idr_pic_id();
   }
   picture.poc = 2 * frame.display_index + second_field;
-  if (frame.input_number == 0 && !second_field) {
+  // Where B pictures lead the first IDR picture, this frame may be one that follows others.
+  if (frame.input_number == 0 && picture.is(kPicIdr)) {
     if (!behind_stream_) next_number_ = 0;  // the start, or a flush
     first_number_ = next_number_;
   }

@@ -257,6 +257,25 @@ TEST(CodedStreams, KeepTheirNumbersBeforeFramesThatMayLead) {
   for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], i);
 }
 
+// The first frames count from -2 on, so that the frame with number 0 is a B picture behind the one with 1.
+TEST(CodedStreams, GetTheirNumbersBehindFramesThatLead) {
+  const Clip clip(1);
+  EncoderSettings settings = settings_with_b_frames();
+  settings.leading_b_frames = 1;
+  settings.adaptive_b_frames = settings.vcsd_mode = 0;
+  Session session(settings);
+  for (int32_t i = 0; i < 4; ++i)
+    EXPECT_EQ(SmallPicture(2, i).put(session.encoder(), i == 1 ? H264OUT_FRAME_REQUEST_IDR : 0), H264OUT_OK);
+  EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_PASS));
+  EXPECT_TRUE(session.done());
+  std::vector<int32_t> numbers;
+  for (const auto& picture : session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
+    numbers.push_back(static_cast<int32_t>(picture.frame_number));
+  std::ranges::sort(numbers);
+  ASSERT_EQ(numbers.size(), 4 + kFrames);
+  for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], static_cast<int32_t>(i) - 2);
+}
+
 // The stream is cut out of a longer one. It begins with an I picture and B pictures that are shown before it.
 // It comes twice, without anything in between that would tell its end. The session itself has no B pictures.
 TEST(CodedStreams, TakeTheirPlaceInTimeFromAnyPicture) {
