@@ -177,6 +177,9 @@ enum {
  * A stream may begin at any I picture. If B pictures follow that are shown before it, as in many recordings,
  * they get times behind it.
  *
+ * Players that are built on FFmpeg lose frames behind a stream without B pictures if these frames are the
+ * first that have some. They show all of them with reordering_delay 1.
+ *
  * A picture that is damaged, incomplete or of an unsupported kind is lost. The call that finds it fails, and
  * err_printf says why; but the rest of the piece is taken, and the host can go on with the next one. If a
  * stream ends within a picture, and a frame or a stream of another mode follows, these are taken, and the
