@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdarg>
 #include <functional>
+#include <numeric>
 #include <random>
 #include <set>
 #include <span>
@@ -188,6 +189,16 @@ TEST(CodedStreams, AreCodedAgainInPiecesOfAnySize) {
   }
 }
 
+// Expects `count` pictures, whose frame numbers go on from `first` when they are sorted.
+void expect_frame_numbers(const Session& session, int32_t first, size_t count) {
+  std::vector<int32_t> numbers, expected(count);
+  for (const auto& picture : session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
+    numbers.push_back(static_cast<int32_t>(picture.frame_number));
+  std::ranges::sort(numbers);
+  std::iota(expected.begin(), expected.end(), first);
+  EXPECT_EQ(numbers, expected);
+}
+
 TEST(CodedStreams, TakeTurnsWithFrames) {
   EncoderSettings settings = settings_with_b_frames();
   const Clip first(1, settings);
@@ -232,11 +243,7 @@ TEST(CodedStreams, TakeTurnsWithFrames) {
     EXPECT_EQ(times[i] - times[i - 1], 27'000'000 / 25) << i;
     EXPECT_EQ(decoding_times[i], times[i - 1]) << i;
   }
-  std::vector<uint32_t> numbers;
-  for (const auto& picture : session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
-    numbers.push_back(picture.frame_number);
-  std::ranges::sort(numbers);
-  for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], i);
+  expect_frame_numbers(session, 0, times.size());
 }
 
 TEST(CodedStreams, KeepTheirNumbersBeforeFramesThatMayLead) {
@@ -250,11 +257,7 @@ TEST(CodedStreams, KeepTheirNumbersBeforeFramesThatMayLead) {
   EXPECT_TRUE(session.put({std::begin(kNoPicture), std::end(kNoPicture)}, H264OUT_STREAM_RECODE));
   session.put_frames(3, 2);
   EXPECT_TRUE(session.done());
-  std::vector<uint32_t> numbers;
-  for (const auto& picture : session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
-    numbers.push_back(picture.frame_number);
-  std::ranges::sort(numbers);
-  for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], i);
+  expect_frame_numbers(session, 0, kFrames + 8 + 2);
 }
 
 // The first frames count from -2 on, so that the frame with number 0 is a B picture behind the one with 1.
@@ -268,12 +271,7 @@ TEST(CodedStreams, GetTheirNumbersBehindFramesThatLead) {
     EXPECT_EQ(SmallPicture(2, i).put(session.encoder(), i == 1 ? H264OUT_FRAME_REQUEST_IDR : 0), H264OUT_OK);
   EXPECT_TRUE(session.put(clip.bytes, H264OUT_STREAM_PASS));
   EXPECT_TRUE(session.done());
-  std::vector<int32_t> numbers;
-  for (const auto& picture : session.stream.all<PictureInfoMessage>(H264OUT_MESSAGE_PICTURE_INFO))
-    numbers.push_back(static_cast<int32_t>(picture.frame_number));
-  std::ranges::sort(numbers);
-  ASSERT_EQ(numbers.size(), 4 + kFrames);
-  for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], static_cast<int32_t>(i) - 2);
+  expect_frame_numbers(session, -2, 4 + kFrames);
 }
 
 // The stream is cut out of a longer one. It begins with an I picture and B pictures that are shown before it.
