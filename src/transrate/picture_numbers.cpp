@@ -33,7 +33,7 @@ int32_t PictureNumbers::next(const Picture& picture) {
       --order_count;  // of the first field, which is lost
     } else if (step_ == kTwo && (begun_ || !picture.field)) {
       step_ = kOne;
-      step_was_late_ = true;
+      late_end_ = end_;
     }
   }
   if (picture.idr || !begun_) {
@@ -45,11 +45,10 @@ int32_t PictureNumbers::next(const Picture& picture) {
     if (std::exchange(leading_, false)) base_ = coded_ - kFrame;
     const int32_t distance = (order_count - base_count_) * (step_ == kOne || step_ == kSurelyOne ? 2 : 1);
     last_ = std::min(base_ + distance + (distance & 1), coded_ + kLongestGap);  // in whole frames
-    if (last_ >= end_) step_was_late_ = false;
-    const bool taken = (taken_ & bit_of(last_)) != 0;
-    if (taken && step_was_late_) {
-      last_ = end_;  // by a picture that got its place before the step showed
-    } else if (taken || last_ < std::max(first_, coded_ - kMostHeldBack)) {
+    if (is_taken(last_) && last_ < late_end_) {  // by a picture that got its place before the step showed
+      while (is_taken(last_)) last_ += kFrame;
+      late_end_ = std::max(late_end_, last_ + kFrame);
+    } else if (is_taken(last_) || last_ < std::max(first_, coded_ - kMostHeldBack)) {
       // Another stream has been joined on, or the IDR picture is lost with which the order counts began anew.
       begin(order_count);
     }
@@ -84,6 +83,10 @@ void PictureNumbers::begin(int32_t order_count) {
   base_count_ = order_count;
   taken_ = 0;
   begun_ = begins_ = leading_ = true;
+}
+
+bool PictureNumbers::is_taken(int32_t position) const {
+  return (taken_ & bit_of(position)) != 0;
 }
 
 // Returns the bit of a position, or 0 for one that is too far back or ahead.

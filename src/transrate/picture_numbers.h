@@ -46,6 +46,7 @@ class PictureNumbers {
 
   void compare_fields(int32_t order_count);
   void begin(int32_t order_count);
+  bool is_taken(int32_t position) const;
   uint64_t bit_of(int32_t position) const;
 
   int32_t coded_ = 0;       // position of the next picture if pictures were shown in coding order
@@ -56,8 +57,8 @@ class PictureNumbers {
   int32_t last_count_ = 0;  // its order count, or that of its first field
   int32_t first_ = 0;       // position of the last IDR picture, or of the first picture of the run
   uint64_t taken_ = 0;      // positions of the last pictures, one bit for each frame
+  int32_t late_end_ = 0;    // behind those that may be wrong, since the step showed late
   Step step_ = kTwo;
-  bool step_was_late_ = false;  // pictures have places from before the step showed
   bool begun_ = false, begins_ = false;
   bool leading_ = false;  // pictures may follow that are shown before the first one
 };

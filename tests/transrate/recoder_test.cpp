@@ -209,6 +209,16 @@ TEST(PictureNumbers, FollowTheDisplay) {
                         {.order_count = 8}}),
             (Numbers{0, 4, 2, 6, 8, 16}))
       << "shows late, when places are taken, but what follows is in time";
+  EXPECT_EQ(numbers_of({{.idr = true},
+                        {.order_count = 2},
+                        {.order_count = 4},
+                        {.order_count = 1},
+                        {.order_count = 6},
+                        {.order_count = 3},
+                        {.order_count = 8},
+                        {.order_count = 5}}),
+            (Numbers{0, 2, 4, 6, 12, 8, 16, 10}))
+      << "shows behind two P pictures";
 
   const auto field = [](int32_t order_count) {
     return PictureNumbers::Picture{.field = true, .order_count = order_count};
