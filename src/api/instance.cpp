@@ -286,7 +286,7 @@ bool EncoderInstance::flush(bool abort) {
   if (!has_session() || !is_hosts_thread()) return false;
   if (abort || output_.failed()) {
     host_.inf_printf("H.264/AVC: Abort");
-    engine_.drain();
+    engine_.stop_loop();
     flushed_ = true;
     return !output_.failed();
   }
@@ -303,7 +303,7 @@ bool EncoderInstance::done(bool abort) {
   bool whole = true;
   if (running()) {
     if (!abort && !output_.failed() && !flushed_) whole = engine_.flush();
-    engine_.drain();
+    engine_.stop_loop();
     whole = engine_.finish_stream() && whole;
     engine_.stop();
   }

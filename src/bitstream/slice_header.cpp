@@ -31,8 +31,9 @@ void describe_list(const EncoderPicture& picture, const RefLists& refs, int list
   if (picture.is_field()) predicted = 2 * predicted + 1;
   for (int i = 0; i < refs.count[list]; ++i) {
     const int32_t number = pic_num(picture, *refs.list[list][i]);
-    fields.modifications[list][i] = {.modification_of_pic_nums_idc = number > predicted,
-                                     .abs_diff_pic_num_minus1 = std::abs(number - predicted) - 1u};
+    fields.modifications[list][i] = {
+        .modification_of_pic_nums_idc = number > predicted ? kAddPicNum : kSubtractPicNum,
+        .abs_diff_pic_num_minus1 = std::abs(number - predicted) - 1u};
     predicted = number;
   }
 }

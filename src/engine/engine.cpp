@@ -132,7 +132,7 @@ struct EncoderEngine::Run {
   }
   Owned<TransrateEntry> transrater;  // made for the first coded stream
   bool frames_put = false;           // since the last flush
-  bool drained = false;
+  bool loop_stopped = false;
   std::optional<StreamPiece::Mode> stream;  // set while the input is a coded stream
   bool stream_was_cut = false;              // its last picture is lost, and the next flush has to tell
 };
@@ -226,7 +226,7 @@ bool EncoderEngine::deliver_here(Work work) {
 }
 
 bool EncoderEngine::begin_stream(StreamPiece::Mode mode) {
-  if (!run_ || is_own_thread() || run_->failed() || run_->drained) return false;
+  if (!run_ || is_own_thread() || run_->failed() || run_->loop_stopped) return false;
   if (run_->stream == mode) return true;
   if (run_->frames_put) flush_frames();
   end_stream();
@@ -280,10 +280,10 @@ void EncoderEngine::flush_frames() {
   run_->changes.input_restarts();
 }
 
-void EncoderEngine::drain() {
+void EncoderEngine::stop_loop() {
   if (!run_ || is_own_thread()) return;
   run_->stop();
-  run_->drained = true;
+  run_->loop_stopped = true;
   run_->stream.reset();
   if (run_->transrater) run_->transrater->abort();
 }

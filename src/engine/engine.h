@@ -25,8 +25,8 @@ inline constexpr char kNotAttached[] = "H.264/AVC Error: failed to attach video 
 // The encoder behind the exported functions. Only one thread of the host may call it at a time; but any
 // thread may call statistics().
 //
-//   set_settings(), start(), put_frame() ..., flush(), [put_frame() ..., flush(),] drain(), finish_stream(),
-//   stop(), [start() ...]
+//   set_settings(), start(), put_frame() ..., flush(), [put_frame() ..., flush(),] stop_loop(),
+//   finish_stream(), stop(), [start() ...]
 //
 // flush() and put_frame() fail when they are called from the callback.
 class EncoderEngine {
@@ -74,9 +74,9 @@ class EncoderEngine {
   // Returns false if a frame could not be delivered, or if a coded stream since the last flush was cut off.
   bool flush();
   // Stops the loop. Frames that are still in the encoder are dropped, and further ones are refused.
-  void drain();
-  // Delivers the end-of-sequence unit if the settings ask for one. Called after drain(). Returns false if the
-  // stream is not whole.
+  void stop_loop();
+  // Delivers the end-of-sequence unit if the settings ask for one. Called after stop_loop(). Returns false if
+  // the stream is not whole.
   bool finish_stream();
   void stop();
 

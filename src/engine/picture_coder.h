@@ -52,7 +52,7 @@ class PictureCoder final : public LoopServices {
   void take_changes();
   void begin_stream() { queue_.begin_stream(); }
   uint32_t end_stream() { return queue_.end_stream(); }
-  StreamTimes place_stream_picture(const StreamPlace& place) { return queue_.count_stream_picture(place); }
+  StreamTimes place_stream_picture(const StreamPlace& place) { return queue_.place_stream_picture(place); }
   // Gives access to the buffer model, which has to know their sizes, too.
   RateControl& buffer_model() { return *committed_; }
 

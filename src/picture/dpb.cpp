@@ -4,6 +4,7 @@
 #include <array>
 
 #include "bitstream/slice_header.h"
+#include "h264/reference_syntax.h"
 #include "picture/ref_lists.h"
 
 namespace h264out {
@@ -41,8 +42,8 @@ ActiveCounts active_counts(const EncoderPicture& picture) {
 // whole, or both of its fields.
 void drop_reference(EncoderPicture& picture, uint32_t age) {
   picture.adaptive_marking = true;
-  picture.marking[0] = {1, picture.is_field() ? 2 * age : age - 1};
-  if (picture.is_field()) picture.marking[1] = {1, 2 * age - 1};
+  picture.marking[0] = {kDropShortTerm, picture.is_field() ? 2 * age : age - 1};
+  if (picture.is_field()) picture.marking[1] = {kDropShortTerm, 2 * age - 1};
 }
 
 }  // namespace

@@ -53,25 +53,25 @@ int32_t IntraRateControl::decide_qp(const EncoderPicture& picture, bool) {
 
 // Takes the step of the QP that the last picture suggests. It is one higher if that picture left no room or
 // this one costs more, and up to two lower if much was left and this one costs less.
-int32_t IntraRateControl::small_step(double cheaper, int32_t least) {
+int32_t IntraRateControl::small_step(double cheaper, int32_t least_qp) {
   step_ = next_step_;
   const bool full = unused_ + 1.5 * cheaper <= 0;
   if (full || (cheaper < -0.005 && step_ < 0) || (cheaper < 0 && step_ < -1)) ++step_;
   if (unused_ > 0.15 && cheaper > 0.005) step_ = static_cast<int32_t>(step_ - std::min(10 * unused_, 2.0));
-  return std::max(std::min(last_qp_ + step_, kMaxQp), least);
+  return std::max(std::min(last_qp_ + step_, kMaxQp), least_qp);
 }
 
 // Derives the QP from the cost alone. The last picture then limits it, unless the scene has changed: a
 // picture that costs more does not get a lower QP than the last one suggests, and one that has room to spare
 // does not get a higher QP than the last one had.
-int32_t IntraRateControl::large_step(double cheaper, int32_t least) {
+int32_t IntraRateControl::large_step(double cheaper, int32_t least_qp) {
   step_ = 0;
   int32_t qp = qp_for_bits(room() / (cost_ + 1) * cost_scale_);
   if (std::abs(cheaper) < kOtherScene) {
     if (cheaper < 0) qp = std::max(qp, last_qp_ + next_step_ + 1);
     if (unused_ + 1.5 * cheaper > 0) {
       if (-cheaper > unused_ && qp - last_qp_ < 2) step_ = 1;
-      qp = std::clamp(qp, least, last_qp_);
+      qp = std::clamp(qp, least_qp, last_qp_);
     } else if (last_qp_ >= qp) {
       step_ = 1;
     }

@@ -146,7 +146,7 @@ StreamTimes PictureQueue::leave_buffer(int32_t output_delay, uint32_t duration, 
   return times;
 }
 
-StreamTimes PictureQueue::count_stream_picture(const StreamPlace& place) {
+StreamTimes PictureQueue::place_stream_picture(const StreamPlace& place) {
   const uint32_t display_time = stream_begin_ + static_cast<uint32_t>(place.display);
   const uint32_t duration = place.field ? 1 : 2;
   if (place.idr) wait_until(display_time);

@@ -56,7 +56,7 @@ class PictureQueue {
     first_number_ = next_number_;
     behind_stream_ = true;
   }
-  StreamTimes count_stream_picture(const StreamPlace& place);
+  StreamTimes place_stream_picture(const StreamPlace& place);
   // Returns for how many field periods the pictures since the last call are shown.
   uint32_t end_stream();
 

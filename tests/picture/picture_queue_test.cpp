@@ -119,8 +119,8 @@ TEST(PictureQueue, TellsIdrPicturesInARowApart) {
     return id;
   };
   EXPECT_EQ(id_of_frame(), 0u);
-  EXPECT_EQ(queue.count_stream_picture({.idr = true, .idr_pic_id = 0}).idr_pic_id, 1u);
-  EXPECT_EQ(queue.count_stream_picture({.idr = true, .idr_pic_id = 1, .fixed_headers = true}).idr_pic_id, 1u);
+  EXPECT_EQ(queue.place_stream_picture({.idr = true, .idr_pic_id = 0}).idr_pic_id, 1u);
+  EXPECT_EQ(queue.place_stream_picture({.idr = true, .idr_pic_id = 1, .fixed_headers = true}).idr_pic_id, 1u);
   EXPECT_EQ(id_of_frame(), 2u);
 }
 
@@ -132,8 +132,8 @@ TEST(PictureQueue, ShowsFramesBehindAStream) {
   QueueUnderTest source(params);
   PictureQueue queue(params, *source.queue, 1, std::pmr::get_default_resource());
   queue.begin_stream();
-  EXPECT_EQ(queue.count_stream_picture({.idr = true, .output_delay = 8}).output_delay, 8u);
-  EXPECT_EQ(queue.count_stream_picture({.display = 2, .output_delay = 8}).output_delay, 8u);
+  EXPECT_EQ(queue.place_stream_picture({.idr = true, .output_delay = 8}).output_delay, 8u);
+  EXPECT_EQ(queue.place_stream_picture({.display = 2, .output_delay = 8}).output_delay, 8u);
   source.queue->skip_ticks(queue.end_stream());
   const TestPicture frame(64, kHeight);
   EXPECT_EQ(source.queue->put_frame(frame.request), SourceQueue::kOk);
@@ -144,7 +144,7 @@ TEST(PictureQueue, ShowsFramesBehindAStream) {
   EXPECT_EQ(picture.ticks_since_bp + picture.output_delay, 8 + 4u);
 
   queue.begin_stream();
-  queue.count_stream_picture({.field = true, .idr = true});
+  queue.place_stream_picture({.field = true, .idr = true});
   EXPECT_EQ(queue.end_stream(), 2u) << "the second field is lost";
 }
 

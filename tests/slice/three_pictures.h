@@ -41,7 +41,7 @@ struct Coding {
   InternalSettings settings;
   Scene scene;  // waves that move by fractions of a sample, unless it is replaced
   int qp = 24;
-  uint32_t flags = 0;  // further PictureFlags
+  uint32_t flags = 0;  // further bits of PictureFlag
   bool without_decisions = false;
   int earlier_qp = -1;  // of a first pass over each picture, whose result is dropped
 };
