@@ -9,6 +9,21 @@
 
 namespace fs = std::filesystem;
 
+namespace {
+
+// Returns the name of the unfinished file. In a container, an earlier run may have had the same process
+// number, and what it has left must stay.
+fs::path unfinished(const fs::path& target) {
+  fs::path name;
+  std::error_code error;
+  int64_t number = getpid();
+  do name = target.string() + "." + std::to_string(number++) + ".part";
+  while (fs::exists(name, error));
+  return name;
+}
+
+}  // namespace
+
 OutputFile::OutputFile(const std::string& name) : name_(name), file_(nullptr, std::fclose) {
   if (name == "-") {
     name_ = "standard output";
@@ -24,8 +39,7 @@ OutputFile::OutputFile(const std::string& name) : name_(name), file_(nullptr, st
   std::error_code error;
   target_ = fs::weakly_canonical(name, error);
   const bool in_place = error || (fs::exists(target_, error) && !fs::is_regular_file(target_, error));
-  written_ =
-      in_place ? fs::path(name) : fs::path(target_.string() + "." + std::to_string(getpid()) + ".part");
+  written_ = in_place ? fs::path(name) : unfinished(target_);
   file_.reset(std::fopen(written_.c_str(), "wb"));
   if (in_place) written_.clear();
   if (!file_) {

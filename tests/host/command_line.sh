@@ -220,6 +220,8 @@ status=0
 rest=$(ls full*)
 [ "$status $(grep -o '[^ ]*part$' said)" = "1 $rest" ]
 [ "$(count_frames "$rest" 2>said)" -gt 0 ]
+(echo rest >"again.264.$BASHPID.part" && exec "$h264enc" "${raw[@]}" five.yuv again.264 2>said)  # as in a container
+[ "$(cat again.264.*.part) $(count_frames again.264)" = "rest 5" ]
 status=0
 "$h264enc" "${raw[@]}" --messages /dev/full --recon /dev/full five.yuv whole.264 2>said || status=$?
 [ "$status $(count_frames whole.264)" = "1 5" ]
